@@ -97,7 +97,7 @@ export interface Shortcuts {
 /** Words that only our two scripts know, and the page's own world only until the page begins. */
 export interface PageBridgeSecrets {
   /** By which the process knows the one synchronous request. */
-  readonly beginning: string;
+  readonly startRequest: string;
   /** The name of the event that hands over the message port. */
   readonly handOver: string;
 }

@@ -7,33 +7,33 @@ import { decodePlainData } from './plain-data.ts';
 import type { ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
-/** The isolated world of our private script in a page. */
+/** Name of the isolated world in which the app's private script runs. */
 const WORLD = 'bridge';
-/** By which that script reaches the process. */
+/** Name of the function through which that script sends messages to the process. */
 const BINDING = 'tellProcess';
 
-/** One document that a view has shown, from its first script until it is left. */
+/** A document in a view, from its first script until the view leaves it. */
 export interface PageDocument {
-  /** Runs there, beside our script, after all that was told before; nowhere once it has been left. */
+  /** Runs code next to the private script, in the order of the calls. Does nothing once the document is left. */
   run(expression: string): Promise<void>;
-  /** Of the file that our script there holds under that number; empty for one that is on no disk. */
+  /** Returns the path of a file that the private script holds under this number, or "" if it is not on a disk. */
   pathOf(file: number): Promise<string>;
-  /** Called at once when it has been left already. */
+  /** Calls the listener when the document is left, or right away if it already was. */
   onGone(listener: () => void): Unsubscribe;
 }
 
 export interface Documents {
-  /** Settles when the next document will have our script. */
+  /** Resolves when every later document will run the private script. */
   readonly installed: Promise<unknown>;
-  /** The one that the view shows; nothing before the first, and after a crash. */
+  /** Returns the document that the view shows, or undefined before the first one and after a crash. */
   current(): PageDocument | undefined;
 }
 
 /**
- * Puts our private script into every document of the view, and connects it with the process.
+ * Runs the private script in every document of the view, and connects it with the process.
  *
- * The browser would do half of this by itself once `Runtime.enable` was sent. But then it also keeps
- * every object that the page logs, for as long as the page is open.
+ * `Runtime.enable` would make this simpler. But then the browser also keeps every object that the page logs
+ * for as long as the page is open.
  */
 export function followDocuments({
   view: { session, frameId },
@@ -51,11 +51,11 @@ export function followDocuments({
   let current: ReturnType<typeof createDocument> | undefined;
 
   function leave(): void {
-    const left = current;
-    if (!left) return;
+    const isLeft = current;
+    if (!isLeft) return;
     current = undefined;
-    onMessage({ type: 'typing', typing: false }, left);
-    left.end();
+    onMessage({ type: 'typing', typing: false }, isLeft);
+    isLeft.end();
   }
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== frameId) return;
@@ -65,7 +65,7 @@ export function followDocuments({
   session.on('Inspector.targetCrashed', leave);
   void session.ended.then(leave);
   session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
-    // The browser says which document speaks. One that has been left is not answered any more.
+    // Ignores messages from documents that were left.
     if (current && executionContextId === current.contextId()) {
       onMessage(parsePageMessage(payload), current);
     }
@@ -76,14 +76,14 @@ export function followDocuments({
       log(`[platform] a page listener failed: ${describeError(error)}`),
     );
     let contextId: number | undefined;
-    let left = false;
+    let isLeft = false;
     async function run(expression: string): Promise<void> {
       try {
         const context = await connecting;
-        if (left) return;
+        if (isLeft) return;
         await session.send('Runtime.evaluate', { contextId: context, expression, silent: true });
       } catch {
-        // It has been left meanwhile.
+        // The document was left meanwhile.
       }
     }
     connecting.then(
@@ -105,11 +105,11 @@ export function followDocuments({
         return (await session.send('DOM.getFileInfo', { objectId })).path;
       },
       onGone(listener: () => void) {
-        if (left) queueMicrotask(listener);
+        if (isLeft) queueMicrotask(listener);
         return gone.subscribe(listener);
       },
       end() {
-        left = true;
+        isLeft = true;
         gone.emit();
       },
     };
@@ -118,7 +118,7 @@ export function followDocuments({
   return { installed: addPrivateScript(session, script, options), current: () => current };
 }
 
-/** Gives our script in the document that has just begun its way to the process. Answers its world's name. */
+/** Connects the private script of a new document with the process, and returns the ID of its isolated world. */
 export async function connectPrivateWorld(
   session: ProtocolSession,
   frameId: string,
@@ -129,7 +129,7 @@ export async function connectPrivateWorld(
   return executionContextId;
 }
 
-/** A stranger's page, or frame, has none of the app's powers. */
+/** Options for web pages and for frames, which cannot use any function of the app. */
 export const UNTRUSTED_PAGE_OPTIONS: PrivateWorldOptions = {
   bridge: undefined,
   isAppPage: false,
@@ -137,7 +137,7 @@ export const UNTRUSTED_PAGE_OPTIONS: PrivateWorldOptions = {
   shortcuts: undefined,
 };
 
-/** Into every later document of that session's process. */
+/** Adds the private script to every later document in the session's process. */
 export function addPrivateScript(
   session: ProtocolSession,
   script: string,
@@ -149,7 +149,7 @@ export function addPrivateScript(
   });
 }
 
-/** Beside that script, in all frames of that session's process at once, and in every later document. */
+/** Runs code next to the private script, in all current and later documents of the session's process. */
 export async function runInPrivateWorlds(
   session: ProtocolSession,
   source: string,
@@ -158,7 +158,7 @@ export async function runInPrivateWorlds(
   return (await session.send('Page.addScriptToEvaluateOnNewDocument', script)).identifier;
 }
 
-/** Only our private script can send here, and it keeps to the type. */
+/** Trusts the type, because only the private script can send these messages. */
 export function parsePageMessage(text: string): PageMessage {
   return decodePlainData(text) as PageMessage;
 }

@@ -3,24 +3,25 @@ import { connectPrivateWorld, parsePageMessage } from './documents.ts';
 import { evaluateInPage } from './evaluate.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-/** The frames of a page that share a process. */
+/** Frames of a page that share a process. */
 export interface FrameProcess {
   readonly session: ProtocolSession;
-  /** Around all others there: the page itself, or a frame in another process. */
+  /** The outermost of them, which is the page itself in the first process. */
   readonly frameId: string;
-  readonly around: FrameProcess | undefined;
+  /** The process of the frame or page around them. */
+  readonly parent: FrameProcess | undefined;
 }
 
-/** What a person wants of the app in a frame is told by our script there, just as by that of the page. */
+/** Reports the user's shortcuts and right clicks in frames, as the page does for its own. */
 export function handleFrameMessages(
   frames: FrameProcess,
-  hear: (message: PageMessage) => void,
+  onMessage: (message: PageMessage) => void,
 ): void {
   const { session } = frames;
   const worlds = new Map<string, number>();
   session.on('Page.frameNavigated', async ({ frame: { id } }) => {
-    // The page has its own way.
-    if (id === frames.frameId && !frames.around) return;
+    // The page's own messages are handled by `followDocuments`.
+    if (id === frames.frameId && !frames.parent) return;
     const world = await connectPrivateWorld(session, id).catch(() => undefined);
     if (world === undefined) return;
     worlds.set(id, world);
@@ -31,28 +32,28 @@ export function handleFrameMessages(
     const [frameId] = [...worlds].find(([, world]) => world === executionContextId) ?? [];
     if (frameId === undefined) return;
     const message = parsePageMessage(payload);
-    if (message.type !== 'context-menu') return hear(message);
+    if (message.type !== 'context-menu') return onMessage(message);
     const { target } = message;
-    // It may have gone from under the pointer.
-    const place = await placeOf(frames, frameId).catch(() => undefined);
-    if (!place) return;
-    const x = target.x + place.x;
-    const y = target.y + place.y;
-    // A picture is looked for in the page alone.
-    hear({ type: 'context-menu', target: { ...target, image: undefined, x, y } });
+    // The frame may have been removed meanwhile.
+    const position = await positionOf(frames, frameId).catch(() => undefined);
+    if (!position) return;
+    const x = target.x + position.x;
+    const y = target.y + position.y;
+    // Pictures in frames cannot be copied.
+    onMessage({ type: 'context-menu', target: { ...target, image: undefined, x, y } });
   });
 }
 
-/** From the top left of the page, in device pixels. */
-async function placeOf(
-  { session, frameId: outermost, around }: FrameProcess,
+/** Returns the position of the frame in the page, in device pixels. */
+async function positionOf(
+  { session, frameId: outermost, parent }: FrameProcess,
   frameId: string,
 ): Promise<{ readonly x: number; readonly y: number }> {
-  if (frameId === outermost) return around ? placeOf(around, frameId) : { x: 0, y: 0 };
+  if (frameId === outermost) return parent ? positionOf(parent, frameId) : { x: 0, y: 0 };
   const { backendNodeId } = await session.send('DOM.getFrameOwner', { frameId });
   const { model } = await session.send('DOM.getBoxModel', { backendNodeId });
   const [left = 0, top = 0] = model.content;
   const scale = await evaluateInPage<number>(session, 'devicePixelRatio');
-  const { x, y } = around ? await placeOf(around, outermost) : { x: 0, y: 0 };
+  const { x, y } = parent ? await positionOf(parent, outermost) : { x: 0, y: 0 };
   return { x: x + left * scale, y: y + top * scale };
 }

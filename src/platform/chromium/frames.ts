@@ -4,25 +4,25 @@ import { type FrameProcess, handleFrameMessages } from './frame-commands.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
 
-const REMEMBERED = 20;
+const WINDOW_REQUEST_LIMIT = 20;
 
-/** A frame would have the permission of the page around it, whatever site it shows. */
+/** Any frame, whatever site it shows, would get the page's permission for notifications. */
 const NO_NOTIFICATIONS = 'if (window !== top) delete globalThis.Notification';
 
 /**
- * Keeps what the frames of a page may do below what the page may. They notify nobody, have none of the
- * browser's commands, and open a new window only when the person has just clicked in them.
+ * Restricts the frames of a page. They cannot show notifications or use the browser's shortcuts, and they may
+ * only open a new window after a click in them.
  */
 export interface Frames {
   readonly installed: Promise<unknown>;
   /**
-   * Whether a new window may lead anywhere. The browser tells its address alone; so the account that
-   * each frame gives of it, which comes first, is kept.
+   * Returns true if the page, or a frame after a click, has just requested a new window with this address. The
+   * browser's request for the window itself does not say where it comes from.
    */
   mayOpen(address: string): boolean;
-  /** Has all frames run it beside our private script, those to come too, in the place of the one before. */
+  /** Runs code next to the private script in all current and later frames. Replaces the code of the last call. */
   run(source: string): void;
-  /** Whether the frame is in the page, and has no process of its own. */
+  /** Returns true if the frame belongs to the page and shares its process. */
   has(frameId: string): boolean;
 }
 
@@ -30,10 +30,10 @@ export function followFrames(
   connection: ProtocolConnection,
   { session: page, frameId }: View,
   privateWorld: string,
-  /** For a page of the app: what the person wants of the app in one of its frames. */
+  /** Present for a page of the app: handles its shortcuts and messages from frames. */
   appPage?: {
     readonly shortcuts: Shortcuts | undefined;
-    readonly hear: (message: PageMessage) => void;
+    readonly onMessage: (message: PageMessage) => void;
   },
 ): Frames {
   const options = appPage
@@ -41,12 +41,12 @@ export function followFrames(
     : UNTRUSTED_PAGE_OPTIONS;
   const inPage = new Set<string>();
   page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
-  // Also when it passes to a process of its own.
+  // This event also comes when the frame moves to a process of its own.
   page.on('Page.frameDetached', ({ frameId }) => inPage.delete(frameId));
-  /** Of the latest script, in each process. */
+  /** ID of the latest script in each process. */
   const scripts = new Map<ProtocolSession, Promise<string>>([[page, Promise.resolve('')]]);
   let latest: string | undefined;
-  const opened: { readonly url: string; readonly allowed: boolean }[] = [];
+  const windowRequests: { readonly url: string; readonly allowed: boolean }[] = [];
 
   function run(session: ProtocolSession, source: string): void {
     const before = scripts.get(session);
@@ -56,23 +56,23 @@ export function followFrames(
       ([identifier]) => {
         if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier });
       },
-      // The process is gone.
+      // The process has ended.
       () => scripts.delete(session),
     );
   }
 
-  /** Of the page, or of a frame with a process of its own; that one waits for it. */
+  /** Restricts the frames in one process. The browser pauses a frame in a new process until this is done. */
   function follow(frames: FrameProcess): Promise<unknown> {
     const { session } = frames;
-    if (appPage) handleFrameMessages(frames, appPage.hear);
+    if (appPage) handleFrameMessages(frames, appPage.onMessage);
     session.on('Page.windowOpen', ({ url, userGesture }) => {
-      opened.push({ url, allowed: session === page || userGesture });
-      if (opened.length > REMEMBERED) opened.shift();
+      windowRequests.push({ url, allowed: session === page || userGesture });
+      if (windowRequests.length > WINDOW_REQUEST_LIMIT) windowRequests.shift();
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = connection.join(sessionId);
-      follow({ session: frame, frameId: targetInfo.targetId, around: frames }).catch(() => {});
-      // The page's own does not reach there.
+      follow({ session: frame, frameId: targetInfo.targetId, parent: frames }).catch(() => {});
+      // The page's own script only runs in the page's process.
       addPrivateScript(frame, privateWorld, options).catch(() => {});
       scripts.set(frame, Promise.resolve(''));
       void frame.ended.then(() => scripts.delete(frame));
@@ -95,15 +95,15 @@ export function followFrames(
   }
 
   return {
-    installed: follow({ session: page, frameId, around: undefined }),
+    installed: follow({ session: page, frameId, parent: undefined }),
     run(source) {
       latest = source;
       for (const session of scripts.keys()) run(session, source);
     },
     has: (frameId) => inPage.has(frameId),
     mayOpen(address) {
-      const index = opened.findIndex(({ url }) => url === address);
-      const [entry] = index < 0 ? [] : opened.splice(index, 1);
+      const index = windowRequests.findIndex(({ url }) => url === address);
+      const [entry] = index < 0 ? [] : windowRequests.splice(index, 1);
       return entry?.allowed ?? false;
     },
   };

@@ -31,16 +31,16 @@ import { sendKeyPress } from './send-key-press.ts';
 import { reportKeyboardFocus, type View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
 
-/** What is hidden or hangs is never drawn, and its picture would never come. */
-const CAPTURE_LIMIT = 10_000;
-/** A step through the history begins at once, but on a busy computer that is heard of later. */
-const STEP_LIMIT = 2000;
-/** The page has the keyboard meanwhile, and takes its input without that when it is slow. */
-const LOOK_LIMIT = {
+/** A page that hangs is never drawn, and its screenshot would never arrive. */
+const CAPTURE_TIMEOUT_MS = 10_000;
+/** Time for a step through the history to be reported, which takes long on a busy computer. */
+const HISTORY_STEP_TIMEOUT_MS = 2000;
+/** Timeout for the last check before an input, because the page has borrowed the focus meanwhile. */
+const LAST_CHECK_TIMEOUT = {
   milliseconds: 1000,
   exceeded: () => new Error('The page does not respond.'),
 };
-const ADDRESSES = /^(https?:\/\/|about:blank)/i;
+const ALLOWED_ADDRESS = /^(https?:\/\/|about:blank)/i;
 
 export interface GuestDependencies {
   readonly view: View;
@@ -48,9 +48,9 @@ export interface GuestDependencies {
   readonly input: WindowInput;
   readonly filter: RequestFilter;
   readonly privateWorld: string;
-  /** Of what the app itself says over the page. */
+  /** Language of the dialogs over the page. */
   readonly language: string | undefined;
-  /** Around it, which says where it belongs. */
+  /** The window's page, which decides the guest's position. */
   readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
   readonly pageHasKeyboard: () => boolean;
   readonly onMessage: (message: PageMessage, document: PageDocument) => void;
@@ -58,15 +58,16 @@ export interface GuestDependencies {
   readonly log: Log;
 }
 
-/** A stranger's page in a view. */
-export async function createGuest(parts: GuestDependencies): Promise<Guest> {
-  const { view, connection, input, log } = parts;
+/** Creates a guest: an untrusted web page in a view. */
+export async function createGuest(dependencies: GuestDependencies): Promise<Guest> {
+  const { view, connection, input, log } = dependencies;
   const { session, frameId } = view;
   const onListenerError = (error: unknown) =>
     log(`[platform] a guest's listener failed: ${describeError(error)}`);
   const changed = createSignal<[]>(onListenerError);
   const navigated = createSignal<[]>(onListenerError);
-  const refused = createSignal<[GuestRequest & { readonly reason: string }]>(onListenerError);
+  const blockedRequests =
+    createSignal<[GuestRequest & { readonly reason: string }]>(onListenerError);
   const newWindows = createSignal<[string]>(onListenerError);
   const blockedActions = createSignal<[BlockedPageAction]>(onListenerError);
   const crashed = createSignal<[]>(onListenerError);
@@ -74,14 +75,14 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
   let title = '';
   let loading = false;
   let destroyed = false;
-  let place: GuestPosition | undefined;
+  let position: GuestPosition | undefined;
 
   const navigation = createNavigation({
     withView: (work) => work(view),
     addressOf: ({ url, urlFragment = '', unreachableUrl }) =>
       url.startsWith(VIEW_ADDRESS) ? '' : (unreachableUrl ?? url + urlFragment),
     async prepare(_view, address) {
-      if (!ADDRESSES.test(address) || !URL.canParse(address)) {
+      if (!ALLOWED_ADDRESS.test(address) || !URL.canParse(address)) {
         throw new NavigationError('ERR_INVALID_URL', address);
       }
       await dialogs.leave();
@@ -93,16 +94,16 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
 
   const hostOf = (address: string) => URL.parse(address)?.host;
   const dialogs = createPageDialogs({
-    language: parts.language,
+    language: dependencies.language,
     siteOf: (address) => hostOf(address) || hostOf(navigation.address()) || 'about:blank',
-    stays: () => !navigation.leaving(),
-    // Who writes to the agent must not answer it by mistake.
-    takesKeyboard: () => !parts.pageHasKeyboard(),
-    onUnanswered({ type, message }) {
+    isStaying: () => !navigation.leaving(),
+    // A user who writes to the agent must not close the dialog with the next key.
+    takesKeyboard: () => !dependencies.pageHasKeyboard(),
+    onDismissed({ type, message }) {
       if (type !== 'beforeunload') blockedActions.emit({ type, text: message });
     },
     onChanged() {
-      // Nobody who waits for the page must wait for the person.
+      // The agent may wait for the page, and must not wait for the user.
       if (dialogs.open()) navigation.settle();
       changed.emit();
     },
@@ -130,18 +131,23 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
     session.on('Page.frameStoppedLoading', async (event) => {
       if (event.frameId !== frameId) return;
       const load = loads;
-      await learnTitle();
+      await updateTitle();
       if (load === loads) setLoading(false);
     });
     view.onCrashed((loss) => {
-      parts.onProcessLost({ type: 'page', ...loss, address: navigation.address(), guest: true });
+      dependencies.onProcessLost({
+        type: 'page',
+        ...loss,
+        address: navigation.address(),
+        guest: true,
+      });
       navigation.giveUp();
       crashed.emit();
     });
-    const forgetFirstPage = navigation.onFinished(() => {
-      // Nothing leads back to the empty page with which the view began.
+    const unsubscribe = navigation.onFinished(() => {
+      // Removes the empty page with which the view started from its history.
       session.tell('Page.resetNavigationHistory');
-      forgetFirstPage();
+      unsubscribe();
     });
     view.onEvent((event) => {
       if (event.type === 'permission') {
@@ -149,7 +155,7 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
         const { permission, address } = event;
         if (permission === 'download') blockedActions.emit({ type: permission, address });
       } else if (event.type === 'new-window') newWindows.emit(event.address);
-      else if (event.type === 'refusal') refused.emit(event);
+      else if (event.type === 'refusal') blockedRequests.emit(event);
     });
     void session.ended.then(() => {
       destroyed = true;
@@ -158,51 +164,51 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
     });
   }
 
-  /** The page's own word for it can come a moment after it has loaded. */
-  async function learnTitle(): Promise<void> {
+  /** Asks the browser for the title, because the page itself may report it late. */
+  async function updateTitle(): Promise<void> {
     if (title || navigation.address() === '') return;
     const target = { targetId: frameId };
-    const answer = await connection.browser
+    const result = await connection.browser
       .send('Target.getTargetInfo', target)
       .catch(() => undefined);
-    title ||= answer?.targetInfo.title ?? '';
+    title ||= result?.targetInfo.title ?? '';
   }
 
-  /** By another way than a load, which sees to this by itself. */
+  /** Call before the page is left in any other way than by `navigation.load`, which does the same. */
   async function leave(): Promise<void> {
     await dialogs.leave();
     await endEndlessScript(session);
   }
 
-  async function go(steps: number): Promise<boolean> {
+  async function goInHistory(steps: number): Promise<boolean> {
     const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
     const entry = entries[currentIndex + steps];
     if (!entry) return false;
     await leave();
-    const begun = new Promise<void>((resolve) => {
+    const started = new Promise<void>((resolve) => {
       const end = changed.subscribe(() => {
         end();
         resolve();
       });
     });
     await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-    // Else whoever looks next takes the page that is being left for the one that was asked for.
-    await Promise.race([begun, sleep(STEP_LIMIT, undefined, { ref: false })]);
+    // Otherwise the caller could take the current page for the requested one.
+    await Promise.race([started, sleep(HISTORY_STEP_TIMEOUT_MS, undefined, { ref: false })]);
     return true;
   }
 
   function sendInput<Result>(
     send: () => Promise<Result>,
-    lastLook: (() => Promise<void>) | undefined,
+    lastCheck: (() => Promise<void>) | undefined,
     key?: string,
-    atOnce = false,
+    isUrgent = false,
   ): Promise<Result> {
-    const sendNow = async () => {
-      if (lastLook) await withTimeout(LOOK_LIMIT, lastLook);
+    const checkAndSend = async () => {
+      if (lastCheck) await withTimeout(LAST_CHECK_TIMEOUT, lastCheck);
       return send();
     };
-    const options = { document: documents.current(), key, atOnce };
-    return dialogs.during(() => input.send(view, sendNow, options));
+    const options = { document: documents.current(), key, isUrgent };
+    return dialogs.during(() => input.send(view, checkAndSend, options));
   }
 
   async function openDevTools(): Promise<DevTools> {
@@ -213,13 +219,11 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
       send(method: string, parameters: object = {}, signal?: AbortSignal) {
         const send = () => own.sendAny(method, parameters);
         const { type, key, clickCount } = Object(parameters);
-        // Of the mouse's events only this one takes the keyboard. A button that is down must not wait for it.
-        const needsKeyboard =
+        // "mousePressed" is the only mouse event that moves the focus. Later ones must not wait for it.
+        const needsFocus =
           type === 'mousePressed' || (method.startsWith('Input.') && !/^mouse/.test(type));
-        const lastLook = async () => signal?.throwIfAborted();
-        return needsKeyboard
-          ? sendInput(send, lastLook, key, clickCount > 1)
-          : dialogs.during(send);
+        const lastCheck = async () => signal?.throwIfAborted();
+        return needsFocus ? sendInput(send, lastCheck, key, clickCount > 1) : dialogs.during(send);
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -230,38 +234,44 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
   async function capture({ area, scale = 1, type, quality }: CaptureOptions): Promise<Uint8Array> {
     const { cssVisualViewport, cssLayoutViewport } = await session.send('Page.getLayoutMetrics');
     const { offsetX, pageY, clientWidth: width, clientHeight: height } = cssVisualViewport;
-    // Pictures count from the left, also on a page that is read from the right.
+    // Screenshots are measured from the left edge, also on a right-to-left page.
     const left = cssLayoutViewport.pageX + offsetX;
     const { x, y, ...size } = area ?? { x: 0, y: 0, width, height };
-    const picture = session.send('Page.captureScreenshot', {
+    const screenshot = session.send('Page.captureScreenshot', {
       format: type,
       ...(quality !== undefined && { quality }),
       clip: { x: x + left, y: y + pageY, ...size, scale },
     });
-    const answer = await Promise.race([picture, sleep(CAPTURE_LIMIT, undefined, { ref: false })]);
-    if (!answer) throw new Error('The page gave no picture.');
-    return Buffer.from(answer.data, 'base64');
+    const result = await Promise.race([
+      screenshot,
+      sleep(CAPTURE_TIMEOUT_MS, undefined, { ref: false }),
+    ]);
+    if (!result) throw new Error('The page gave no picture.');
+    return Buffer.from(result.data, 'base64');
   }
 
-  /** Present while the program works with the page. */
+  /** Clipboard of the agent, while the agent works with the page. */
   let clipboard: SeparateClipboard | undefined;
-  let stopFollowingClipboard = () => {};
+  let unsubscribeClipboard = () => {};
   const separateClipboard = () =>
     frames.run(
       `separateClipboard(${clipboard !== undefined}, ${JSON.stringify(clipboard?.text ?? '')})`,
     );
 
-  function takePlace(): void {
-    view.tell('place', place ? viewPlace(place, parts.page.zoomFactor) : { layer: 'behind' });
+  function applyPosition(): void {
+    view.tell(
+      'place',
+      position ? toViewPosition(position, dependencies.page.zoomFactor) : { layer: 'behind' },
+    );
   }
 
   navigation.follow(view);
   dialogs.follow(view);
   follow();
-  const frames = followFrames(connection, view, parts.privateWorld);
+  const frames = followFrames(connection, view, dependencies.privateWorld);
   const documents = followDocuments({
     view,
-    script: parts.privateWorld,
+    script: dependencies.privateWorld,
     options: UNTRUSTED_PAGE_OPTIONS,
     onMessage(message, document) {
       if (message.type === 'title') {
@@ -273,17 +283,17 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
         clipboard?.copy(message.text);
       } else {
         if (!clipboard) reportKeyboardFocus(view, message);
-        parts.onMessage(message, document);
+        dependencies.onMessage(message, document);
       }
     },
     log,
   });
-  void session.ended.then(parts.page.onZoomChanged(takePlace));
-  void session.ended.then(() => stopFollowingClipboard());
+  void session.ended.then(dependencies.page.onZoomChanged(applyPosition));
+  void session.ended.then(() => unsubscribeClipboard());
   await Promise.all([
     session.send('Page.enable'),
     session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-    view.filter(parts.filter.script, parts.filter.facts),
+    view.filter(dependencies.filter.script, dependencies.filter.facts),
     frames.installed,
     documents.installed,
   ]);
@@ -304,43 +314,43 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
     async load(address: string) {
       try {
         await navigation.load(address);
-        await learnTitle();
+        await updateTitle();
       } catch (error) {
-        // A refusal comes by another way, and who hears of the failure wants to know the reason.
+        // Waits for the report of a blocked request, so that the caller knows the reason by then.
         await view.call('catchUp').catch(() => {});
         throw error;
       }
     },
     stop: navigation.stop,
     reload: () => void leave().then(() => view.tell('reload')),
-    back: () => go(-1),
-    forward: () => go(1),
-    place(wanted: GuestPosition | undefined) {
-      place = wanted;
-      takePlace();
+    back: () => goInHistory(-1),
+    forward: () => goInHistory(1),
+    place(requested: GuestPosition | undefined) {
+      position = requested;
+      applyPosition();
     },
     focus: () => view.tell('focus'),
     close: () => view.close(),
 
-    async insertText(text: string, lastLook?: () => Promise<void>) {
-      await sendInput(() => session.send('Input.insertText', { text }), lastLook);
+    async insertText(text: string, lastCheck?: () => Promise<void>) {
+      await sendInput(() => session.send('Input.insertText', { text }), lastCheck);
     },
-    press: (key: KeyPress, lastLook?: () => Promise<void>) =>
-      sendInput(() => sendKeyPress(session, key), lastLook, key.key),
+    press: (key: KeyPress, lastCheck?: () => Promise<void>) =>
+      sendInput(() => sendKeyPress(session, key), lastCheck, key.key),
     setDriven(separate: SeparateClipboard | undefined) {
-      stopFollowingClipboard();
+      unsubscribeClipboard();
       clipboard = separate;
-      stopFollowingClipboard = clipboard?.onChanged(separateClipboard) ?? (() => {});
+      unsubscribeClipboard = clipboard?.onChanged(separateClipboard) ?? (() => {});
       // Without focus emulation, some pages close their menus between two clicks.
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: clipboard !== undefined });
       separateClipboard();
     },
-    capture: (wanted: CaptureOptions) => dialogs.during(() => capture(wanted)),
+    capture: (requested: CaptureOptions) => dialogs.during(() => capture(requested)),
     openDevTools,
 
     onChanged: changed.subscribe,
     onNavigated: navigated.subscribe,
-    onRefused: refused.subscribe,
+    onRefused: blockedRequests.subscribe,
     onNewWindow: newWindows.subscribe,
     onBlockedAction: blockedActions.subscribe,
     onCrashed: crashed.subscribe,
@@ -348,7 +358,10 @@ export async function createGuest(parts: GuestDependencies): Promise<Guest> {
   });
 }
 
-function viewPlace({ bounds, seen, untouched = false }: GuestPosition, zoom: number): ViewPosition {
+function toViewPosition(
+  { bounds, seen, untouched = false }: GuestPosition,
+  zoom: number,
+): ViewPosition {
   const inWindow = ({ x, y, width, height }: Bounds): Bounds => ({
     x: x * zoom,
     y: y * zoom,

@@ -5,52 +5,52 @@ import { endEndlessScript } from './endless-script.ts';
 import type { View } from './view.ts';
 
 const ABORTED = 'ERR_ABORTED';
-/** Stands for the browser's name of a load, which a move within the page that is there has not. */
+/** Replaces the loader ID for a navigation within the current document, which has none. */
 const WITHIN_PAGE = 'within the page';
 
 interface Load {
   readonly address: string;
   readonly finish: () => void;
   readonly fail: (code: string) => void;
-  /** The browser's name for it, once it has reached the view. */
+  /** The browser's ID of the load, once the browser has accepted it. */
   loaderId?: string | undefined;
 }
 
-/** What a view shows, and the loads that the program starts in it: the latest one counts. */
+/** Tracks what a view shows, and loads pages in it for the app. A new load replaces the one before. */
 export interface Navigation {
-  /** Once `Page.enable` and its lifecycle events are asked for. */
+  /** Starts tracking the view. The caller enables the events of the `Page` domain, with lifecycle events. */
   follow(view: View): void;
-  /** Of what is shown; empty for nothing. */
+  /** Returns the address of the current page, or "" if there is none. */
   address(): string;
-  /** Whether a load of the program is on its way. */
+  /** Returns true until the load of the app has finished. */
   loading(): boolean;
-  /** The same, and what is shown is still the page before. */
+  /** Returns true until the page that the app loads has replaced the one before. */
   leaving(): boolean;
-  /** Counts the page that has come as loaded, since it waits for something else. */
+  /** Ends the load if its page is there already. Call when that page waits for something else, such as the user. */
   settle(): void;
-  /** Rejects with a `NavigationError`. */
+  /** Resolves when the page has loaded. Rejects with a `NavigationError`. */
   load(address: string): Promise<void>;
   stop(): void;
-  /** Leaves what is there for an empty page. */
+  /** Shows an empty page. */
   clear(): void;
-  /** The view's process has ended: loads what was there, or goes on with what was on its way. */
+  /** Call when the renderer process has ended. Loads the current page again, or continues the current load. */
   recover(): Promise<void>;
-  /** The same, but nothing is loaded again. */
+  /** Call when the renderer process has ended, to let the current load fail. */
   giveUp(): void;
-  /** The view is gone: nothing will load any more. */
+  /** Call when the view is closed. Every load fails from then on. */
   end(): void;
-  /** Whatever it was, and whoever started it. */
+  /** Calls the listener when any page has loaded, also one that the app did not load. */
   onFinished(listener: () => void): Unsubscribe;
 }
 
 export function createNavigation(options: {
-  /** Runs the work when the view is ready for pages, in the order of the calls. */
+  /** Runs the work when the view is ready to load pages, in the order of the calls. */
   readonly withView: (work: (view: View) => void) => void;
-  /** How the app names what the view shows; empty for what counts as nothing. */
+  /** Returns the address of a page as the app knows it, or "" for an empty page. */
   readonly addressOf: (frame: Protocol.Page.Frame) => string;
-  /** Answers where the view is to be sent for an address; rejects with a `NavigationError`. */
+  /** Returns the address that the browser must load. Rejects with a `NavigationError`. */
   readonly prepare: (view: View, address: string) => Promise<string>;
-  /** Told where the view is being sent, and nothing when that is over. */
+  /** Called with the address that the browser will load, and with undefined when the load has ended. */
   readonly expect: (url: string | undefined) => void;
   readonly onListenerError: (error: unknown) => void;
 }): Navigation {
@@ -61,18 +61,18 @@ export function createNavigation(options: {
   let loadedId: string | undefined;
   let ended = false;
   const address = () => (frame ? options.addressOf(frame) : '');
-  /** True if the document of the load is the one that the view shows, though not all of it has arrived. */
+  /** Returns true if the view already shows the document of this load, though not all of it has arrived. */
   const isShown = (load: Load) => frame !== undefined && load.loaderId === frame.loaderId;
   const leaving = () => current !== undefined && !isShown(current);
 
-  function load(wanted: string): Promise<void> {
+  function load(requested: string): Promise<void> {
     return new Promise((resolve, reject) => {
-      const fail = (code: string) => reject(new NavigationError(code, wanted));
-      begin({ address: wanted, finish: resolve, fail });
+      const fail = (code: string) => reject(new NavigationError(code, requested));
+      start({ address: requested, finish: resolve, fail });
     });
   }
 
-  function begin(next: Load): void {
+  function start(next: Load): void {
     current?.fail(ABORTED);
     current = next;
     if (ended) fail(next, ABORTED);
@@ -93,13 +93,13 @@ export function createNavigation(options: {
     if (load !== current) return;
     options.expect(url);
     const before = frame?.loaderId;
-    // The answer can come while the page that is to be left still keeps the next one from beginning.
+    // An endless script in the current page would keep the next one from starting.
     void endEndlessScript(view.session, () => load !== current || frame?.loaderId !== before);
-    const answer = await view.session.send('Page.navigate', { url }).catch(() => undefined);
+    const result = await view.session.send('Page.navigate', { url }).catch(() => undefined);
     if (load !== current) return;
-    const failure = answer ? answer.errorText : ABORTED;
+    const failure = result ? result.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));
-    load.loaderId = answer?.loaderId ?? WITHIN_PAGE;
+    load.loaderId = result?.loaderId ?? WITHIN_PAGE;
     if (load.loaderId === loadedId) settle();
   }
 
@@ -130,7 +130,7 @@ export function createNavigation(options: {
         if (current?.loaderId === WITHIN_PAGE) settle();
       });
       session.on('Page.frameStoppedLoading', ({ frameId: id }) => {
-        // The page has refused the move; nothing else tells of that.
+        // The page has canceled the navigation, which no other event reports.
         if (id === frameId && current?.loaderId === WITHIN_PAGE) settle();
       });
       session.on('Page.lifecycleEvent', ({ frameId: id, loaderId, name }) => {
@@ -161,14 +161,14 @@ export function createNavigation(options: {
         if (address()) await load(address());
       } else if (current.loaderId) {
         const { finish, fail } = current;
-        const wanted = isShown(current) ? address() : current.address;
+        const requested = isShown(current) ? address() : current.address;
         current = undefined;
-        begin({ address: wanted, finish, fail });
+        start({ address: requested, finish, fail });
       }
-      // Else it goes on: what has no page yet gets a process of its own.
+      // Otherwise the load continues, because the browser starts a new process for it.
     },
     giveUp() {
-      // A load that has no page yet gets a process of its own.
+      // Any other load continues, because the browser starts a new process for it.
       if (current?.loaderId) fail(current, 'ERR_FAILED');
     },
     end() {

@@ -20,11 +20,11 @@ export interface PageBridgeDependencies {
   readonly page: Page;
   readonly options: PageBridgeOptions;
   readonly scripts: { readonly privateWorld: string; readonly pageWorld: string };
-  /** The window is moved by the top of this page. */
+  /** True if the user moves the window by the top of this page. */
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  /** Without the document where one of its frames speaks. */
+  /** Called with a message of the page, or without a document for a message of one of its frames. */
   readonly onMessage: (
     message: Exclude<PageMessage, { readonly type: 'request' }>,
     document?: PageDocument,
@@ -34,48 +34,51 @@ export interface PageBridgeDependencies {
 }
 
 export interface PageBridge {
-  /** Settles when the next page will have the bridge. */
+  /** Resolves when every later page will have the bridge. */
   readonly installed: Promise<unknown>;
-  /** The document that the view shows; nothing while it shows none. */
+  /** Returns the document that the view shows, or undefined if there is none. */
   document(): PageSender | undefined;
-  /** Answers the one question for which a page waits; false when the dialog is another. */
-  begin(dialog: { readonly frameId: string; readonly message: string }): boolean;
+  /**
+   * Sends a new page its start data, if the dialog is the bridge's request for it. Returns false for any other
+   * dialog. The request is a dialog because nothing else makes a page wait for the response.
+   */
+  handleStartRequest(dialog: { readonly frameId: string; readonly message: string }): boolean;
 }
 
-/** Connects every page that the view will show with the process, before the page's own scripts. */
-export function installPageBridge(parts: PageBridgeDependencies): PageBridge {
-  const { view, page, options, scripts, log } = parts;
+/** Connects every later page in the view with the process, before the page's own scripts run. */
+export function installPageBridge(dependencies: PageBridgeDependencies): PageBridge {
+  const { view, page, options, scripts, log } = dependencies;
   const { session, frameId } = view;
-  const words: PageBridgeSecrets = { beginning: randomUUID(), handOver: randomUUID() };
+  const secrets: PageBridgeSecrets = { startRequest: randomUUID(), handOver: randomUUID() };
   const senders = new WeakMap<PageDocument, PageSender>();
 
   const documents: Documents = followDocuments({
     view,
     script: scripts.privateWorld,
     options: {
-      bridge: words,
+      bridge: secrets,
       isAppPage: true,
-      movesWindow: parts.movesWindow,
-      shortcuts: parts.shortcuts,
+      movesWindow: dependencies.movesWindow,
+      shortcuts: dependencies.shortcuts,
     },
     onMessage(message, document) {
       if (message.type === 'request') {
-        void answer(message.id, document, async () => {
-          const handler = parts.handlerOf(message.channel);
+        void respond(message.id, document, async () => {
+          const handler = dependencies.handlerOf(message.channel);
           if (!handler) throw new Error(`Nobody answers "${message.channel}".`);
           return handler(senderOf(document), message.values);
         });
       } else if (message.type === 'file') {
-        void answer(message.id, document, () => document.pathOf(message.id));
-      } else parts.onMessage(message, document);
+        void respond(message.id, document, () => document.pathOf(message.id));
+      } else dependencies.onMessage(message, document);
     },
     log,
   });
   const pageWorld = session.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `((handOver, runBridgeScript) => {${scripts.pageWorld}})('${words.handOver}', function (host) {${options.script}\n})`,
+    source: `((handOver, runBridgeScript) => {${scripts.pageWorld}})('${secrets.handOver}', function (host) {${options.script}\n})`,
   });
 
-  /** The same object for all requests of a document. */
+  /** Returns the same object for all requests of a document. */
   function senderOf(document: PageDocument): PageSender {
     const known = senders.get(document);
     if (known) return known;
@@ -89,13 +92,13 @@ export function installPageBridge(parts: PageBridgeDependencies): PageBridge {
         tell(document, { type: 'push', channel, values });
       },
       onGone: document.onGone,
-      createFileUrl: (path: string) => parts.createTemporaryUrl(path, document),
+      createFileUrl: (path: string) => dependencies.createTemporaryUrl(path, document),
     });
     senders.set(document, sender);
     return sender;
   }
 
-  async function answer(
+  async function respond(
     id: number,
     document: PageDocument,
     find: () => Promise<unknown>,
@@ -108,12 +111,12 @@ export function installPageBridge(parts: PageBridgeDependencies): PageBridge {
   }
 
   function tell(document: PageDocument, message: ProcessMessage): void {
-    const { large, parts: written } = serializePlainData(message);
-    const answered = 'id' in message ? message.id : undefined;
+    const { large, parts } = serializePlainData(message);
+    const requestId = 'id' in message ? message.id : undefined;
     if (large) {
-      const address = parts.createTemporaryUrl(packParts(written), document);
-      document.run(`fetchContent('${address}', ${answered})`);
-    } else document.run(`receive(${JSON.stringify(joinParts(written))}, ${answered})`);
+      const address = dependencies.createTemporaryUrl(packParts(parts), document);
+      document.run(`fetchContent('${address}', ${requestId})`);
+    } else document.run(`receive(${JSON.stringify(joinParts(parts))}, ${requestId})`);
   }
 
   function initialData(): unknown {
@@ -131,16 +134,16 @@ export function installPageBridge(parts: PageBridgeDependencies): PageBridge {
       const document = documents.current();
       return document && senderOf(document);
     },
-    begin(dialog) {
-      if (dialog.message !== words.beginning || dialog.frameId !== frameId) return false;
-      const answer: PageStartData = {
+    handleStartRequest(dialog) {
+      if (dialog.message !== secrets.startRequest || dialog.frameId !== frameId) return false;
+      const startData: PageStartData = {
         address: page.address,
         arguments: options.arguments,
         initialData: initialData(),
       };
       session.tell('Page.handleJavaScriptDialog', {
         accept: true,
-        promptText: encodePlainData(answer),
+        promptText: encodePlainData(startData),
       });
       return true;
     },

@@ -5,12 +5,12 @@ import type { PageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import type { View } from './view.ts';
 
-/** After this a page that hangs has no answer any more. */
-const ANSWER_LIMIT = 10_000;
+/** Timeout for a page that may hang. */
+const RESPONSE_TIMEOUT_MS = 10_000;
 
 /**
- * A window behind another one has the keyboard nowhere. In the page it passes on to the frame that had it,
- * and until then the page's word is that of before.
+ * Waits until the page has the focus, and has passed it on to a focused frame. Gives up after a while, because a
+ * window behind another one never gets the focus.
  */
 const UNTIL_FOCUSED = `(async () => {
   let turn = 0;
@@ -20,7 +20,7 @@ const UNTIL_FOCUSED = `(async () => {
 
 type PageCommands = Pick<Page, 'edit' | 'toggleDevTools' | 'evaluate'>;
 
-/** What a person has a page do from outside of it, as by a menu. */
+/** Creates the commands that menus and the app run in a page. */
 export function createPageCommands(
   { browser }: ProtocolConnection,
   opening: Promise<View>,
@@ -28,7 +28,7 @@ export function createPageCommands(
 ): PageCommands {
   let devTools: string | undefined;
 
-  /** A person may have closed them by themselves. */
+  /** Returns false if there are none, or if the user has already closed them. */
   async function closeDevTools(): Promise<boolean> {
     if (devTools === undefined) return false;
     const closing = browser.send('Target.closeTarget', { targetId: devTools });
@@ -44,9 +44,9 @@ export function createPageCommands(
       const { call, session } = await opening;
       await during(async () => {
         await call('focus');
-        // The key would go to whatever has the keyboard, and that takes a moment to pass from a menu.
+        // A key goes to the focused page, and the focus needs a moment to return from a menu.
         await evaluateInPage(session, UNTIL_FOCUSED);
-        // The page sees a key without a name, and what the key does is all that counts.
+        // A key press is the only way to run an editing command. The page sees a key without a name.
         const key = { commands: [action] };
         await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });
         await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });
@@ -59,7 +59,7 @@ export function createPageCommands(
     },
     async evaluate(script: string) {
       const { session } = await opening;
-      const limit = sleep(ANSWER_LIMIT, undefined, { ref: false }).then(() => {
+      const limit = sleep(RESPONSE_TIMEOUT_MS, undefined, { ref: false }).then(() => {
         throw new Error('The page does not answer.');
       });
       return Promise.race([during(() => evaluateInPage<unknown>(session, script)), limit]);

@@ -80,7 +80,7 @@ test('a page asks the person who has it before them, and stops when they have ha
     [
       '[alert("<b>"), confirm("?"), prompt("?")]',
       '<b>',
-      () => person.clicks('Don’t Show More'),
+      () => person.clicks('Block More Dialogs'),
       [null, false, null],
     ],
   ];

@@ -3,115 +3,116 @@ import { type Bilingual, menuLocaleOf, textsIn } from '../../common/language.ts'
 import type { PageDialog } from './outer-channel.ts';
 import type { View } from './view.ts';
 
-type Opening = Protocol.Page.JavascriptDialogOpeningEvent;
-type Choice = keyof typeof CHOICES;
+type OpenedDialog = Protocol.Page.JavascriptDialogOpeningEvent;
+type ButtonName = keyof typeof BUTTON_TEXTS;
 
-const CHOICES = {
-  enough: { zh: '不再显示', en: 'Don’t Show More' },
+const BUTTON_TEXTS = {
+  block: { zh: '阻止更多对话框', en: 'Block More Dialogs' },
   cancel: { zh: '取消', en: 'Cancel' },
   ok: { zh: '确定', en: 'OK' },
 } satisfies Readonly<Record<string, Bilingual>>;
 
 const says = (site: string): Bilingual => ({ zh: `${site} 显示`, en: `${site} says` });
 
-/** Nobody reads further, and the window would stand still. */
-const LONGEST_TEXT = 100_000;
-/** After so many of one document, the person can have no more of them. */
-const PATIENCE = 2;
-/** A script that opens so many unseen ones never ends, and would keep the page from being left. */
-const ENDLESS = 200;
+/** Limit in characters. A longer text would freeze the window. */
+const TEXT_LIMIT = 100_000;
+/** After this number of dialogs in one document, the user can block more of them. */
+const DIALOGS_BEFORE_BLOCKING = 2;
+/** A script that opens this number of unseen dialogs is endless, and would keep the page from being left. */
+const UNSEEN_LIMIT = 200;
 
 /**
- * What a page tells or asks by `alert`, `confirm` and `prompt`. Until that is answered its scripts
- * stand still, and so does whatever the program wants of it. So only a person who works with the page
- * is asked, and never while the program waits for the page.
+ * Handles `alert`, `confirm` and `prompt` of a page. An open dialog stops the page's scripts, and everything
+ * that the agent does there. So dialogs are only shown while the user works with the page, and never while the
+ * agent or the app waits for it.
  */
 export interface PageDialogs {
   follow(view: View): void;
-  /** Whether one waits for the person. */
+  /** Returns true while a dialog waits for the user. */
   open(): boolean;
-  /** Lets the page go on, as if nobody had seen the dialog. */
+  /** Closes the open dialog as if nobody had seen it, so that the page continues. */
   dismiss(): void;
-  /** Settles when the page can be left: none of its dialogs will come before the person. */
+  /** Resolves when the page can be left. No more of its dialogs are shown from then on. */
   leave(): Promise<void>;
-  /** The same for all that come before the work is done. */
+  /** Runs the work, and closes all dialogs that the page opens meanwhile. */
   during<Result>(work: () => Promise<Result>): Promise<Result>;
 }
 
 interface PageDialogsOptions {
   readonly language: string | undefined;
-  /** Who asks, by the frame's address; empty for the app itself. */
+  /** Returns the site to name in the dialog, by the frame's address. Returns "" for the app itself. */
   readonly siteOf: (address: string) => string;
-  /** Whether the program answers it by itself. */
-  readonly answers?: (dialog: Opening) => boolean;
-  /** False while the program loads another page in its place. */
-  readonly stays: () => boolean;
+  /** Returns true if the app has handled the dialog itself. */
+  readonly handle?: (dialog: OpenedDialog) => boolean;
+  /** Returns false while the app replaces the page with another one. */
+  readonly isStaying: () => boolean;
   readonly takesKeyboard: () => boolean;
-  /** One has come before the person, or is gone. */
+  /** Called when a dialog was shown or closed. */
   readonly onChanged: () => void;
-  /** The page goes on without a person's answer. */
-  readonly onUnanswered?: (dialog: Opening) => void;
+  /** Called when a dialog was closed without the user. */
+  readonly onDismissed?: (dialog: OpenedDialog) => void;
 }
 
 export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
   const language = menuLocaleOf(options.language) ?? 'zh';
-  const texts = textsIn(CHOICES, language);
+  const texts = textsIn(BUTTON_TEXTS, language);
   let view: View | undefined;
-  let latest: Opening | undefined;
-  let shown = false;
-  /** Of the latest. */
-  let choices: readonly Choice[] = [];
-  /** Of the document. */
+  let latest: OpenedDialog | undefined;
+  let isShown = false;
+  /** Buttons of the latest dialog. */
+  let buttons: readonly ButtonName[] = [];
+  /** Number of dialogs that the document has opened. */
   let count = 0;
   let unseen = 0;
-  let hadEnough = false;
-  /** What the program waits for. */
-  let works = 0;
+  let isBlocked = false;
+  /** Number of unfinished calls of `during`. */
+  let activeWork = 0;
 
-  function hear(dialog: Opening): void {
-    if (options.answers?.(dialog)) return;
+  function onOpening(dialog: OpenedDialog): void {
+    if (options.handle?.(dialog)) return;
     latest = dialog;
-    // A page may always be left.
-    const unasked = dialog.type === 'beforeunload' || hadEnough || works > 0 || !options.stays();
-    if (unasked) answer(undefined);
+    // A page cannot prevent that it is left.
+    const isSkipped =
+      dialog.type === 'beforeunload' || isBlocked || activeWork > 0 || !options.isStaying();
+    if (isSkipped) close(undefined);
     else void ask(dialog);
   }
 
-  async function ask(dialog: Opening): Promise<void> {
+  async function ask(dialog: OpenedDialog): Promise<void> {
     count += 1;
     const taken = await view?.call('showDialog', describe(dialog)).catch(() => false);
     if (latest !== dialog) return;
     if (taken) setShown(true);
-    else answer(undefined);
+    else close(undefined);
   }
 
-  function describe({ type, url, message, defaultPrompt = '' }: Opening): PageDialog {
-    const usual: readonly Choice[] = type === 'alert' ? ['ok'] : ['cancel', 'ok'];
-    choices = count > PATIENCE ? ['enough', ...usual] : usual;
+  function describe({ type, url, message, defaultPrompt = '' }: OpenedDialog): PageDialog {
+    const usual: readonly ButtonName[] = type === 'alert' ? ['ok'] : ['cancel', 'ok'];
+    buttons = count > DIALOGS_BEFORE_BLOCKING ? ['block', ...usual] : usual;
     const site = options.siteOf(url);
     return {
       message: {
         title: '',
         message: site && says(site)[language],
-        detail: message.slice(0, LONGEST_TEXT),
-        buttons: choices.map((choice) => texts[choice]),
-        defaultIndex: choices.length - 1,
-        cancelIndex: choices.length - usual.length,
+        detail: message.slice(0, TEXT_LIMIT),
+        buttons: buttons.map((choice) => texts[choice]),
+        defaultIndex: buttons.length - 1,
+        cancelIndex: buttons.length - usual.length,
       },
-      field: type === 'prompt' ? defaultPrompt.slice(0, LONGEST_TEXT) : undefined,
+      field: type === 'prompt' ? defaultPrompt.slice(0, TEXT_LIMIT) : undefined,
       takesKeyboard: options.takesKeyboard(),
     };
   }
 
-  /** Nothing was chosen where nobody could choose. */
-  function answer(choice: Choice | undefined, text = ''): void {
-    const byItself = latest?.type === 'alert' || latest?.type === 'beforeunload';
-    const accept = choice === undefined || choice === 'enough' ? byItself : choice === 'ok';
-    hadEnough ||= choice === 'enough';
-    if (latest && choice === undefined) options.onUnanswered?.(latest);
+  /** Closes the dialog. Without a choice, nobody has seen it. */
+  function close(choice: ButtonName | undefined, text = ''): void {
+    const isAccepted = latest?.type === 'alert' || latest?.type === 'beforeunload';
+    const accept = choice === undefined || choice === 'block' ? isAccepted : choice === 'ok';
+    isBlocked ||= choice === 'block';
+    if (latest && choice === undefined) options.onDismissed?.(latest);
     latest = undefined;
     if (choice === undefined) unseen += 1;
-    if (unseen === ENDLESS) {
+    if (unseen === UNSEEN_LIMIT) {
       unseen = 0;
       view?.session.tell('Runtime.terminateExecution');
     }
@@ -120,12 +121,12 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
   }
 
   function setShown(now: boolean): void {
-    if (shown === now) return;
-    shown = now;
+    if (isShown === now) return;
+    isShown = now;
     options.onChanged();
   }
 
-  /** The page has gone on without an answer, or is gone itself. */
+  /** Call when the dialog has closed by itself, or the page is gone. */
   function forget(): void {
     if (!latest) return;
     latest = undefined;
@@ -135,7 +136,7 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
 
   function dismiss(): void {
     if (!latest) return;
-    answer(undefined);
+    close(undefined);
     view?.tell('closeDialog');
   }
 
@@ -143,34 +144,34 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
     follow(opened) {
       view = opened;
       const { session, frameId } = opened;
-      session.on('Page.javascriptDialogOpening', hear);
+      session.on('Page.javascriptDialogOpening', onOpening);
       session.on('Page.javascriptDialogClosed', forget);
       session.on('Page.frameNavigated', ({ frame }) => {
         if (frame.id !== frameId) return;
         forget();
         count = 0;
         unseen = 0;
-        hadEnough = false;
+        isBlocked = false;
       });
       opened.onCrashed(forget);
       opened.onEvent((event) => {
-        if (event.type !== 'dialog' || !shown) return;
-        answer(event.button === undefined ? undefined : choices[event.button], event.text);
+        if (event.type !== 'dialog' || !isShown) return;
+        close(event.button === undefined ? undefined : buttons[event.button], event.text);
       });
     },
-    open: () => shown,
+    open: () => isShown,
     dismiss,
     async leave() {
       await view?.call('leavePage').catch(() => {});
       dismiss();
     },
     async during(work) {
-      works += 1;
+      activeWork += 1;
       dismiss();
       try {
         return await work();
       } finally {
-        works -= 1;
+        activeWork -= 1;
       }
     },
   };

@@ -6,34 +6,34 @@ import { OWN_PAGE_ORIGIN, type OwnPages } from './own-pages.ts';
 import { TEMPORARY_URL_PATH } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
-/** Origins that no page may reach, in no frame. */
-const CLOSED_ORIGINS = [OWN_PAGE_ORIGIN, `http://${OUTER_HOST}`];
+/** Origins that pages may not request, except for the app's own loads. */
+const INTERNAL_ORIGINS = [OWN_PAGE_ORIGIN, `http://${OUTER_HOST}`];
 
-export type PageMove = Cancellable & { readonly address: string };
+export type PageNavigation = Cancellable & { readonly address: string };
 
-/** What the app's page asks the network for: its own files come from here, and its moves are asked about. */
+/** Handles the network requests of a page of the app: serves the app's own files, and checks navigations. */
 export interface PageNetwork {
-  /** Settles when nothing gets past it. */
+  /** Resolves when all requests of the view are intercepted. */
   follow(view: View): Promise<unknown>;
-  /** The program's own load will ask for this next; nothing when that is over. */
+  /** Call with the address that the app is going to load, and with undefined after the load. */
   expect(url: string | undefined): void;
-  /** A move that the page itself starts in its main frame. */
-  onPageMove(listener: (move: PageMove) => void): Unsubscribe;
+  /** Calls the listener when the page itself starts a navigation of its main frame. */
+  onPageNavigation(listener: (navigation: PageNavigation) => void): Unsubscribe;
 }
 
 export function createPageNetwork(
   ownPages: OwnPages,
-  /** Where the files are that the page is lent. */
+  /** Returns the port of the server for temporary URLs. */
   filesPort: () => number,
-  /** Shows the address in a window of its own. */
-  openApart: (address: string) => void,
+  /** Opens the address in a new window. */
+  openWindow: (address: string) => void,
   onListenerError: (error: unknown) => void,
 ): PageNetwork {
-  const pageMoves = createSignal<[PageMove]>(onListenerError);
-  /** An address, later the request that may be redirected. */
+  const pageNavigations = createSignal<[PageNavigation]>(onListenerError);
+  /** Address of the app's own load, later the ID of its request. */
   let expected: string | undefined;
 
-  async function decide(
+  async function handleRequest(
     { session, frameId }: View,
     paused: Protocol.Fetch.RequestPausedEvent,
   ): Promise<void> {
@@ -44,52 +44,52 @@ export function createPageNetwork(
       session.tell('Fetch.continueRequest', { requestId, url });
       return;
     }
-    const document = paused.resourceType === 'Document';
-    const pageLoad = document && paused.frameId === frameId;
+    const isDocument = paused.resourceType === 'Document';
+    const isPageLoad = isDocument && paused.frameId === frameId;
     const { responseStatusCode: status, responseErrorReason: failure } = paused;
     if (status !== undefined || failure !== undefined) {
-      // A page stays where its link leads to nothing, or to a mere file: there would be no way back.
-      const byPage = pageLoad && requestId !== expected && !isDownload(request);
-      const lost = status === undefined || status >= 400;
-      const file =
+      // A link of the page must not lead to an error or to a mere file, because there is no way back.
+      const isByPage = isPageLoad && requestId !== expected && !isDownload(request);
+      const hasFailed = status === undefined || status >= 400;
+      const isFile =
         status === 200 && request.method === 'GET' && isShownFile(paused.responseHeaders ?? []);
-      if (!byPage || !(lost || file)) {
+      if (!isByPage || !(hasFailed || isFile)) {
         session.tell('Fetch.continueRequest', { requestId });
         return;
       }
       refuse();
-      if (!lost) openApart(request.url);
+      if (!hasFailed) openWindow(request.url);
       return;
     }
-    const ours =
-      pageLoad &&
+    const isOwnLoad =
+      isPageLoad &&
       expected !== undefined &&
       (request.url === expected || redirectedRequestId === expected);
-    if (ours) expected = requestId;
+    if (isOwnLoad) expected = requestId;
 
-    if (CLOSED_ORIGINS.includes(origin ?? '')) {
-      const mayRead = ours || !document;
-      const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
-      if (!file) return refuse();
+    if (INTERNAL_ORIGINS.includes(origin ?? '')) {
+      const mayRead = isOwnLoad || !isDocument;
+      const isFile = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
+      if (!isFile) return refuse();
       session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: 200,
-        responseHeaders: [{ name: 'content-type', value: file.type }],
-        body: file.content.toString('base64'),
+        responseHeaders: [{ name: 'content-type', value: isFile.type }],
+        body: isFile.content.toString('base64'),
       });
-    } else if (!pageLoad || ours || !isHeldBack(request.url)) {
+    } else if (!isPageLoad || isOwnLoad || !isPrevented(request.url)) {
       session.tell('Fetch.continueRequest', { requestId });
     } else refuse();
 
-    // The page that is there stays as it is.
+    /** Keeps the current page as it is. */
     function refuse(): void {
       session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     }
   }
 
-  function isHeldBack(address: string): boolean {
+  function isPrevented(address: string): boolean {
     let prevented = false;
-    pageMoves.emit({
+    pageNavigations.emit({
       address,
       preventDefault() {
         prevented = true;
@@ -100,29 +100,29 @@ export function createPageNetwork(
 
   return {
     follow(view) {
-      view.session.on('Fetch.requestPaused', (request) => void decide(view, request));
+      view.session.on('Fetch.requestPaused', (request) => void handleRequest(view, request));
       return view.session.send('Fetch.enable', {
         patterns: [
           { urlPattern: '*', resourceType: 'Document' },
           { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
           { urlPattern: `*${TEMPORARY_URL_PATH}*` },
-          ...CLOSED_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
+          ...INTERNAL_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],
       });
     },
     expect(url) {
       expected = url && withoutFragment(url);
     },
-    onPageMove: pageMoves.subscribe,
+    onPageNavigation: pageNavigations.subscribe,
   };
 }
 
-/** A link to a file that is to be kept says nothing of what a page could be made of. */
+/** Browsers send this header for every page load, but not for a link with a "download" attribute. */
 function isDownload({ headers }: Protocol.Network.Request): boolean {
   return !('Upgrade-Insecure-Requests' in headers);
 }
 
-/** What the browser shows as it is, with nothing around it; it keeps other files as downloads. */
+/** Returns true if the browser would show the file itself, such as an image. It downloads other files. */
 function isShownFile(headers: readonly Protocol.Fetch.HeaderEntry[]): boolean {
   const header = (wanted: string) =>
     headers.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';

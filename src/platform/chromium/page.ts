@@ -30,11 +30,11 @@ import { restoreSessionCookies } from './session-cookies.ts';
 import type { TemporaryUrls } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
-const ZOOM_STEP = 1.2;
-/** What a person changes at once, from a menu or by one notch of the wheel, and how far it goes. */
-const ZOOM = { levels: 0.5, limit: 3 };
+const ZOOM_FACTOR_PER_LEVEL = 1.2;
+/** Change for one menu command or one notch of the wheel, and the limit in both directions. */
+const ZOOM_LEVEL = { step: 0.5, limit: 3 };
 
-/** What all pages of the app have in common. */
+/** Dependencies that all pages of the app share. */
 export interface PageContext {
   readonly connection: ProtocolConnection;
   readonly onNetworkLost: BrowserProcess['onNetworkLost'];
@@ -53,7 +53,7 @@ export interface PageContext {
 export interface PageOptions extends PageContext {
   readonly view: Promise<View>;
   readonly bridge: PageBridgeOptions;
-  /** Of what the app itself says over the page. */
+  /** Language of the dialogs over the page. */
   readonly language: string | undefined;
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
@@ -62,11 +62,11 @@ export interface PageOptions extends PageContext {
 
 export interface OwnedPage {
   readonly page: Page;
-  /** The view is gone, and the page with it. */
+  /** Call when the view is closed. */
   end(): void;
 }
 
-/** A page of the app in a view, whatever it shows. */
+/** Creates a page of the app in a view: the agent's page, or one of the app's own. */
 export function createPage(options: PageOptions): OwnedPage {
   const { view: opening, log } = options;
   const onListenerError = (error: unknown) =>
@@ -94,8 +94,8 @@ export function createPage(options: PageOptions): OwnedPage {
       if (url === undefined) throw new NavigationError('ERR_FILE_NOT_FOUND', address);
       if (!URL.canParse(url)) throw new NavigationError('ERR_INVALID_URL', address);
       if (url === address) {
-        settleNotifications(address);
-        // Both fail when the window is being closed, which the load then tells.
+        setNotificationPermission(address);
+        // Errors here mean that the window is being closed, and then the load fails, too.
         await view.call('keepCookies', new URL(url).origin).catch(() => {});
         await removeServiceWorkers(view.session, url).catch(() => {});
       }
@@ -108,8 +108,8 @@ export function createPage(options: PageOptions): OwnedPage {
   const dialogs = createPageDialogs({
     language: options.language,
     siteOf: () => '',
-    answers: (dialog) => bridge?.begin(dialog) ?? false,
-    stays: () => !navigation.leaving(),
+    handle: (dialog) => bridge?.handleStartRequest(dialog) ?? false,
+    isStaying: () => !navigation.leaving(),
     takesKeyboard: () => true,
     onChanged() {
       // A page that waits for the user loads no further, and the program must not wait with it.
@@ -128,42 +128,42 @@ export function createPage(options: PageOptions): OwnedPage {
       return zoomLevel;
     },
     get zoomFactor() {
-      return ZOOM_STEP ** zoomLevel;
+      return ZOOM_FACTOR_PER_LEVEL ** zoomLevel;
     },
     load(address: string) {
       dialogs.dismiss();
-      return finish(navigation.load(address));
+      return finishLoad(navigation.load(address));
     },
     stop: navigation.stop,
     reload() {
       dialogs.dismiss();
-      // What the person waits for must not give way to what is still there.
+      // The user waits for the next page, not for the current one.
       if (navigation.leaving()) void navigation.recover();
-      // One of ours is only there for a load of the program's.
+      // The address of an own page works for one load only.
       else if (page.address.startsWith('file:')) void page.load(page.address).catch(() => {});
       else {
         const { address } = page;
         withView(prepared, async (view) => {
           await endEndlessScript(view.session);
-          // By now the program may have sent it elsewhere.
+          // Meanwhile the app may have loaded another page.
           if (!navigation.leaving() && page.address === address) view.tell('reload');
         });
       }
     },
-    recover: () => finish(navigation.recover()),
+    recover: () => finishLoad(navigation.recover()),
     ...createPageCommands(options.connection, opening, dialogs),
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
     },
     zoom(change: 'in' | 'out' | 'reset') {
-      const { levels, limit } = ZOOM;
-      const wanted = zoomLevel + { in: levels, out: -levels, reset: -zoomLevel }[change];
-      page.setZoomLevel(Math.min(Math.max(wanted, -limit), limit));
+      const { step, limit } = ZOOM_LEVEL;
+      const level = zoomLevel + { in: step, out: -step, reset: -zoomLevel }[change];
+      page.setZoomLevel(Math.min(Math.max(level, -limit), limit));
     },
     setZoomLevel(level: number) {
       const changed = level !== zoomLevel;
       zoomLevel = level;
-      // Also where it seems to be so already: the browser zooms by itself when it is quicker.
+      // Also without a change, because the browser may have zoomed the view by itself.
       withView(opening, (view) => view.tell('setZoom', page.zoomFactor));
       if (changed) zoomChanged.emit();
     },
@@ -172,7 +172,7 @@ export function createPage(options: PageOptions): OwnedPage {
     onCrashed: crashed.subscribe,
     onConsoleError: consoleErrors.subscribe,
     onDownload: downloads.subscribe,
-    onNavigation: network.onPageMove,
+    onNavigation: network.onPageNavigation,
     onNewWindow: newWindows.subscribe,
     setPermissionPolicy(policy: (question: PermissionRequest) => boolean) {
       allows = policy;
@@ -180,8 +180,8 @@ export function createPage(options: PageOptions): OwnedPage {
   });
 
   /**
-   * A page must not begin before all of this is answered: the browser starts a load at once, but
-   * what concerns scripts waits for the view's process, and the first page would go without them.
+   * Resolves when the view is ready to load pages. The browser starts a load at once, but registers scripts
+   * only when the renderer process responds. So an earlier load would run without the app's scripts.
    */
   const prepared = opening.then(async (view) => {
     const { session, frameId } = view;
@@ -190,9 +190,10 @@ export function createPage(options: PageOptions): OwnedPage {
       // Also while the page is still loading: an image that never arrives must not open it to such moves.
       if (frame.id !== frameId || navigation.leaving()) return;
       const { url, unreachableUrl } = frame;
-      // What needs no network asks nobody: any frame can lead the page around it there by a click.
+      // A frame can replace the page after a click. Addresses that need no network, such as "blob:", pass no
+      // filter, so the app's page is loaded again.
       if (page.address && !/^https?:/.test(unreachableUrl ?? url)) page.recover().catch(() => {});
-      // The browser's own error page is none of ours.
+      // Closes the browser's error page.
       else if (unreachableUrl) navigation.clear();
     });
     view.onCrashed((loss) => {
@@ -200,22 +201,22 @@ export function createPage(options: PageOptions): OwnedPage {
       options.onProcessLost({ type: 'page', ...loss, address, guest: false });
       crashed.emit(loss);
     });
-    const hearError = (level: string, text: string, source?: string) => {
+    const reportError = (level: string, text: string, source?: string) => {
       if (level === 'error') consoleErrors.emit({ text, source: source || page.address });
     };
     session.on('Console.messageAdded', ({ message }) =>
-      hearError(message.level, message.text, message.url),
+      reportError(message.level, message.text, message.url),
     );
-    session.on('Log.entryAdded', ({ entry }) => hearError(entry.level, entry.text, entry.url));
+    session.on('Log.entryAdded', ({ entry }) => reportError(entry.level, entry.text, entry.url));
     const frames = followFrames(options.connection, view, options.scripts.privateWorld, {
       shortcuts: options.shortcuts,
-      hear(message) {
+      onMessage(message) {
         if (message.type !== 'request' && message.type !== 'file') options.onMessage(message);
       },
     });
     view.onEvent((event) => {
       if (event.type === 'permission') {
-        // Who listens for downloads decides about them.
+        // The listeners for downloads decide about them.
         const allowed =
           event.permission === 'download' ||
           allows(permissionQuestion(event.permission, event.address));
@@ -238,19 +239,19 @@ export function createPage(options: PageOptions): OwnedPage {
       options: options.bridge,
       createTemporaryUrl: options.files.createTemporaryUrl,
       onMessage(message, document) {
-        if (message.type === 'error') hearError('error', message.text, message.source);
+        if (message.type === 'error') reportError('error', message.text, message.source);
         else options.onMessage(message, document);
       },
     });
-    const wants = (id: string, address: string) =>
+    const isOwnDownload = (id: string, address: string) =>
       id === frameId ||
-      // Many pages load a file of theirs into a hidden frame.
+      // Many pages start a download in a hidden frame.
       (frames.has(id) && URL.parse(address)?.origin === URL.parse(page.address)?.origin);
-    void session.ended.then(options.downloads.subscribe(wants, downloads.emit));
+    void session.ended.then(options.downloads.subscribe(isOwnDownload, downloads.emit));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Log.enable'),
-      // It passes on texts. `Runtime.enable` would keep the objects that the page logs.
+      // This reports logs as text. `Runtime.enable` would keep the logged objects in memory.
       session.send('Console.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
       network.follow(view),
@@ -259,15 +260,15 @@ export function createPage(options: PageOptions): OwnedPage {
     ]);
     return view;
   });
-  // Who waits for it hears of a failure; with the view the page ends too.
+  // Callers that wait for it handle the error.
   prepared.catch(() => {});
 
-  async function finish(loading: Promise<void>): Promise<void> {
+  async function finishLoad(loading: Promise<void>): Promise<void> {
     await loading.catch((error) => {
       if (!navigation.loading() && error.code !== 'ERR_ABORTED') navigation.clear();
       throw error;
     });
-    // Nothing leads back to a page that the program has replaced, least of all to one of ours.
+    // The user must not go back to a page that the app has replaced, such as the sign-in page.
     withView(opening, ({ session }) => session.tell('Page.resetNavigationHistory'));
   }
 
@@ -280,20 +281,20 @@ export function createPage(options: PageOptions): OwnedPage {
     );
   }
 
-  /** The browser names the asking origin, not the frame. */
+  /** The browser reports the origin that asks, not the frame. */
   function permissionQuestion(permission: string, asking: string): PermissionRequest {
     const { address } = page;
     const mainFrame = URL.canParse(address) && new URL(address).origin === new URL(asking).origin;
     const question = { address: mainFrame ? address : asking, mainFrame, mediaTypes: undefined };
     if (permission === 'clipboardSanitizedWrite')
       return { ...question, permission: 'clipboard-write' };
-    // For a camera the browser never asks: the outer page may not use one.
+    // "media" never means a camera, because the outer page may not use one.
     if (permission === 'media') return { ...question, permission, mediaTypes: ['audio'] };
     return { ...question, permission: 'other' };
   }
 
-  /** The one permission that the browser does not ask about when a page wants it. */
-  function settleNotifications(address: string): void {
+  /** Sets this permission in advance, because the browser does not ask the app when a page requests it. */
+  function setNotificationPermission(address: string): void {
     const allowed = allows({
       permission: 'notifications',
       address,
@@ -316,7 +317,7 @@ export function createPage(options: PageOptions): OwnedPage {
   };
 }
 
-/** One that an earlier page left would answer in the server's place, and see the secrets in the address. */
+/** A service worker of an earlier page could respond instead of the server, and read secrets in the address. */
 async function removeServiceWorkers(view: ProtocolSession, address: string): Promise<void> {
   const { origin } = new URL(address);
   const workers = { origin, storageTypes: 'service_workers' };

@@ -9,7 +9,7 @@ test('a window has not lost the keyboard while a part of it is slow to say that 
   let held = true;
   let asked = 0;
   const focus = createWindowFocus({
-    async askParts() {
+    async checkParts() {
       asked += 1;
       return held;
     },
@@ -18,15 +18,15 @@ test('a window has not lost the keyboard while a part of it is slow to say that 
   focus.onGained(() => void told.push('gained'));
   focus.onLost(() => void told.push('lost'));
   const [page, menu] = [{}, {}];
-  focus.tell(page, true);
-  focus.tell(page, false);
+  focus.update(page, true);
+  focus.update(page, false);
   await eventually(() => asked === 1);
-  focus.tell(menu, true);
+  focus.update(menu, true);
   await sleep(0);
   assert.deepEqual(told, ['gained']);
 
   held = false;
-  focus.tell(menu, false);
+  focus.update(menu, false);
   await eventually(() => told.length > 1);
   assert.deepEqual([told, focus.focused], [['gained', 'lost'], false]);
 });

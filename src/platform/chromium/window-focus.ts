@@ -1,17 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 
-/** The keyboard passes from one part of the window to another; that is no loss of focus. */
-const FOCUS_PASSES = 60;
-/** A part that does not answer by then does not have it. */
-const ANSWER_LIMIT = 1000;
+/** Time for the focus to move from one page in the window to another, which is no loss of focus. */
+const MOVE_MS = 60;
+/** Timeout for a page to say whether it has the focus. */
+const RESPONSE_TIMEOUT_MS = 1000;
 
-/** Whether a window has the keyboard, whichever of its pages has it. */
+/** Tracks whether a window has the focus, in any of its pages. */
 export interface WindowFocus {
   readonly focused: boolean;
-  /** From each part of the window that can have the keyboard. */
-  tell(part: object, focused: boolean): void;
-  /** Whether that part has it. */
+  /** Call when a part of the window has received or lost the focus. */
+  update(part: object, focused: boolean): void;
+  /** Returns true if this part has the focus. */
   has(part: object): boolean;
   onGained(listener: () => void): Unsubscribe;
   onLost(listener: () => void): Unsubscribe;
@@ -19,27 +19,27 @@ export interface WindowFocus {
 }
 
 export function createWindowFocus({
-  askParts,
+  checkParts,
   onListenerError,
 }: {
-  /** On a busy computer, a part may have the keyboard long before it tells so. */
-  readonly askParts: () => Promise<boolean>;
+  /** Returns true if any part has the focus. On a busy computer, a part may report it late. */
+  readonly checkParts: () => Promise<boolean>;
   readonly onListenerError: (error: unknown) => void;
 }): WindowFocus {
   const gained = createSignal<[]>(onListenerError);
   const lost = createSignal<[]>(onListenerError);
   const holders = new Set<object>();
   let focused = false;
-  /** Of the latest word from any part. */
+  /** Counts the reports of all parts. */
   let version = 0;
 
   async function loseUnlessHeld(): Promise<void> {
-    const told = version;
-    await sleep(FOCUS_PASSES, undefined, { ref: false });
-    if (told !== version) return;
-    const limit = sleep(ANSWER_LIMIT, false, { ref: false });
-    const held = await Promise.race([askParts().catch(() => false), limit]);
-    if (held || told !== version) return;
+    const reported = version;
+    await sleep(MOVE_MS, undefined, { ref: false });
+    if (reported !== version) return;
+    const limit = sleep(RESPONSE_TIMEOUT_MS, false, { ref: false });
+    const hasFocus = await Promise.race([checkParts().catch(() => false), limit]);
+    if (hasFocus || reported !== version) return;
     focused = false;
     lost.emit();
   }
@@ -48,7 +48,7 @@ export function createWindowFocus({
     get focused() {
       return focused;
     },
-    tell(part, has) {
+    update(part, has) {
       if (has) holders.add(part);
       else holders.delete(part);
       version += 1;

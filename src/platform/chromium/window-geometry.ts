@@ -5,7 +5,7 @@ import type { BrowserWindow } from './browser-window.ts';
 import type { OuterEvent, OuterWindowState } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-type Place = Pick<
+type GeometryMembers = Pick<
   DesktopWindow,
   | 'visible'
   | 'minimized'
@@ -21,17 +21,18 @@ type Place = Pick<
   | 'onBoundsChanged'
 >;
 
-/** Whether a window is on the screen, where, and how large. */
-export interface WindowGeometry extends Place {
-  /** Brings it up, without the keyboard. */
+/** Visibility, state, position and size of a window. */
+export interface WindowGeometry extends GeometryMembers {
+  /** Shows the window without giving it the focus. */
   show(): void;
-  /** Does what changes the window's state, one after the other; a window that has ended does nothing. */
-  command(work: (window: BrowserWindow) => Promise<unknown>): void;
-  hear(event: Extract<OuterEvent, { readonly type: 'window' }>): void;
+  /** Queues work that changes the window's state. It is skipped if the window is closed by then. */
+  enqueue(work: (window: BrowserWindow) => Promise<unknown>): void;
+  /** Call when the outer page reports the window's state. */
+  update(event: Extract<OuterEvent, { readonly type: 'window' }>): void;
   end(): void;
 }
 
-/** Beyond every screen, as far as windows can be. Some systems leave a corner of them in view. */
+/** Beyond every screen, and as far away as systems allow. Some keep a corner of the window visible. */
 export const OFFSCREEN_POSITION = { left: 30_000, top: 30_000 };
 /**
  * Timeout for the first picture of a window. It takes less than 0.1 s, and much longer on a busy
@@ -39,8 +40,8 @@ export const OFFSCREEN_POSITION = { left: 30_000, top: 30_000 };
  * never be drawn.
  */
 const DRAWING_TIMEOUT_MS = 1500;
-/** A busy system can give a window its first size only after it was maximised, which undoes that. */
-const MAXIMISING_ATTEMPTS = 3;
+/** A busy system may apply the first size only after maximizing the window, which undoes that. */
+const MAXIMIZE_ATTEMPTS = 3;
 
 export function createWindowGeometry({
   opening,
@@ -55,30 +56,30 @@ export function createWindowGeometry({
 }): WindowGeometry {
   const changed = createSignal<[]>(onListenerError);
   let ended = false;
-  /** Whether the app has brought the window up. */
+  /** True if the app has shown the window, and not hidden it again. */
   let shown = false;
-  /** Once it has appeared, a window is only hidden by minimising it: the browser knows no more. */
+  /** True after the first `show`. From then on `hide` minimizes the window, because the browser cannot hide it. */
   let appeared = false;
   let state: OuterWindowState = 'normal';
   let maximized = false;
-  /** Before it filled the screen. */
+  /** True if the window was maximized before it entered full screen. */
   let wasMaximized = false;
-  /** Until the window says that it is maximised. */
+  /** Remaining attempts to maximize the window. */
   let attempts = 0;
   let bounds: Bounds = { x: 0, y: 0, ...position, width, height };
   let contentSize: Size = { width, height };
   let latest: Promise<unknown> = opening;
-  let underway = 0;
+  let pendingCount = 0;
 
-  function command(work: (window: BrowserWindow) => Promise<unknown>): void {
-    underway += 1;
+  function enqueue(work: (window: BrowserWindow) => Promise<unknown>): void {
+    pendingCount += 1;
     latest = latest
       .then(() => opening)
       .then((window) => (ended ? undefined : work(window)))
       .catch(() => {})
       .finally(() => {
-        underway -= 1;
-        if (underway === 0) void opening.then(({ call }) => call('tellWindow')).catch(() => {});
+        pendingCount -= 1;
+        if (pendingCount === 0) void opening.then(({ call }) => call('tellWindow')).catch(() => {});
       });
   }
 
@@ -86,16 +87,16 @@ export function createWindowGeometry({
     JSON.stringify({ bounds, contentSize, maximized, fullScreen: state === 'fullscreen' });
 
   function setState(windowState: OuterWindowState): void {
-    command(({ windowId }) =>
+    enqueue(({ windowId }) =>
       browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } }),
     );
   }
 
-  /** First it gets its size, out of sight: a window that grows on the screen is empty for a moment. */
+  /** Resizes and draws the window off the screen, because a window that grows on the screen is empty for a moment. */
   async function appear({ windowId, call, outerPage }: BrowserWindow): Promise<void> {
     const bounds = { ...OFFSCREEN_POSITION, width, height };
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
-    // The picture comes once all of it has been drawn.
+    // A screenshot is only taken after the window was drawn.
     const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
     const drawn = outerPage.send('Page.captureScreenshot', { clip }).catch(() => {});
     await Promise.race([drawn, sleep(DRAWING_TIMEOUT_MS, undefined, { ref: false })]);
@@ -103,13 +104,13 @@ export function createWindowGeometry({
   }
 
   function minimize(): void {
-    // The browser does one after the other, or nothing.
+    // The browser cannot minimize a window in full screen.
     if (state === 'fullscreen') setState('normal');
     setState('minimized');
   }
 
-  function fillScreen(): void {
-    attempts = MAXIMISING_ATTEMPTS;
+  function maximizeShown(): void {
+    attempts = MAXIMIZE_ATTEMPTS;
     setState('maximized');
   }
 
@@ -136,9 +137,9 @@ export function createWindowGeometry({
       if (shown) return;
       shown = true;
       if (appeared) setState('normal');
-      else command(appear);
+      else enqueue(appear);
       appeared = true;
-      if (maximized) fillScreen();
+      if (maximized) maximizeShown();
     },
     hide() {
       shown = false;
@@ -148,11 +149,11 @@ export function createWindowGeometry({
     restore() {
       if (state !== 'minimized') return;
       setState('normal');
-      if (maximized) fillScreen();
+      if (maximized) maximizeShown();
     },
     maximize() {
       maximized = true;
-      if (shown) fillScreen();
+      if (shown) maximizeShown();
     },
     setFullScreen(fullScreen) {
       if (fullScreen === (state === 'fullscreen')) return;
@@ -165,11 +166,11 @@ export function createWindowGeometry({
       if (wasMaximized) setState('maximized');
     },
     onBoundsChanged: changed.subscribe,
-    command,
-    hear(event) {
-      // A window that has yet to appear knows nothing of how it will. And what comes while the app
-      // changes it is half of a change; the whole is told when that is done.
-      if (!appeared || underway > 0) return;
+    enqueue,
+    update(event) {
+      // Ignores reports from before the first `show`, and those of unfinished changes. After the last change,
+      // the state is requested once more.
+      if (!appeared || pendingCount > 0) return;
       if (event.state !== 'normal') attempts = 0;
       if (attempts > 0) {
         attempts -= 1;
@@ -177,7 +178,7 @@ export function createWindowGeometry({
         return;
       }
       const before = describe();
-      // A person brought it back from the task bar.
+      // The user has restored it from the task bar.
       if (state === 'minimized' && event.state !== 'minimized') shown = true;
       state = event.state;
       if (state === 'minimized') return;

@@ -5,147 +5,156 @@ import type { PageDocument } from './documents.ts';
 import { sendKeyPress } from './send-key-press.ts';
 import type { View } from './view.ts';
 
-/** How long a person who types on and on is waited for. */
-const TYPING_LIMIT = 10_000;
-/** A page that has told nothing for so long hangs. */
-const LONGEST_SILENCE = 1000;
-/** After this a page that does not take its input has to do so without the keyboard. */
-const INPUT_LIMIT = 2000;
-/** Until then a page has to say that it keeps a person's keys; one that hangs gets none anyway. */
-const KEEPING_LIMIT = 500;
-/** The keyboard passes from one part of the window to another by several processes. */
-const PASSING_MS = 500;
+/** Longest wait for a pause in the user's typing. */
+const PAUSE_TIMEOUT_MS = 10_000;
+/** A page that reports typing, and then nothing for this time, hangs. */
+const TYPING_REPORT_TIMEOUT_MS = 1000;
+/** Timeout for a page to process an input while it has the focus. */
+const INPUT_TIMEOUT_MS = 2000;
+/** Timeout for a page to start or stop intercepting the user's keys. A page that hangs receives no keys anyway. */
+const INTERCEPT_TIMEOUT_MS = 500;
+/** Time for the focus to move between views, which involves several processes. */
+const FOCUS_MOVE_MS = 500;
 
 /**
- * Keys and clicks that the program sends to the views of one window.
+ * Sends keys and clicks of the agent to the views of one window.
  *
- * The browser gives a key to the view that has the keyboard, whichever it was sent to, and a click
- * takes the keyboard along. So the view borrows it for the few milliseconds of each input: one at a
- * time, and when a person who types elsewhere in the window has paused, or after a while right behind
- * one of their keys. No page hears of those that they press meanwhile: they get them back in their order.
+ * The browser sends each key to the view that has the focus, and a click moves the focus. So the view
+ * borrows the focus for the few milliseconds of each input. Inputs go one at a time, when the user pauses
+ * typing elsewhere in the window, or at the latest after a timeout. Keys that the user presses meanwhile are
+ * intercepted, and then sent to the user's page in their order.
  */
 export interface WindowInput {
   send<Result>(view: View, input: () => Promise<Result>, options: InputOptions): Promise<Result>;
-  /** One of the window's views shows it from now on. */
+  /** Call when one of the window's views shows a new document. */
   addDocument(document: PageDocument): void;
-  /** Somebody has pressed a key in that view, or has paused. */
+  /** Call when the user types in a view, or pauses. */
   setTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
-  /** A person's key that no page has heard of. One like the program's own stays where it is. */
-  returnKey(stray: InterceptedKey): void;
+  /** Call with a user's key that no page has received. It is sent to the user's page, unless the agent sent the same key. */
+  returnKey(intercepted: InterceptedKey): void;
 }
 
 export interface InputOptions {
-  /** Which the view shows. */
+  /** Document that the view shows. */
   readonly document: PageDocument | undefined;
-  /** The key that is sent, if one is. */
+  /** Name of the key, if the input is a key press. */
   readonly key: string | undefined;
-  /** It goes on with what was begun, as the second press of a double click. */
-  readonly atOnce: boolean;
+  /** True if the input must not wait for a pause, such as the second press of a double click. */
+  readonly isUrgent: boolean;
 }
 
 export function createWindowInput(): WindowInput {
   const typing = new Set<object>();
-  /** Where a person has typed last. */
-  let typist: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
-  /** All that the window shows: a person may turn to any of them at any moment. */
-  const shown = new Set<PageDocument>();
-  let news = Promise.withResolvers<void>();
-  const inTurn = createQueue();
-  /** The view that had the keyboard last. */
+  /** Where the user has typed last. */
+  let lastTyped: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
+  /** All documents in the window. The user may switch to any of them at any moment. */
+  const documents = new Set<PageDocument>();
+  let typingReport = Promise.withResolvers<void>();
+  const enqueue = createQueue();
+  /** The view that has borrowed the focus, or was the last to do so. */
   let borrower: View | undefined;
-  let borrowed = false;
+  let isBorrowed = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
   const interceptedKeys: InterceptedKey[] = [];
 
-  const typedElsewhere = (view: View) => [...typing].some((place) => place !== view);
+  const isTypingElsewhere = (view: View) => [...typing].some((place) => place !== view);
 
-  async function untilPause(view: View, end: number): Promise<void> {
-    while (typedElsewhere(view)) {
-      const silence = sleep(LONGEST_SILENCE, 'silence', { ref: false });
-      const heard = await Promise.race([news.promise, silence]);
-      if (heard === 'silence' || performance.now() > end) return;
+  async function untilPause(view: View, deadline: number): Promise<void> {
+    while (isTypingElsewhere(view)) {
+      const silence = sleep(TYPING_REPORT_TIMEOUT_MS, 'silence', { ref: false });
+      const heard = await Promise.race([typingReport.promise, silence]);
+      if (heard === 'silence' || performance.now() > deadline) return;
     }
   }
 
-  /** What is typed in the document meanwhile waits in the same line. */
-  async function returnStrays(keeper?: PageDocument): Promise<void> {
-    const end = performance.now() + INPUT_LIMIT;
-    while (borrower && interceptedKeys.length > 0 && performance.now() < end) {
+  /** Sends the intercepted keys to the view with the focus. Keys pressed in `keeper` meanwhile join the queue. */
+  async function returnKeys(keeper?: PageDocument): Promise<void> {
+    const deadline = performance.now() + INPUT_TIMEOUT_MS;
+    while (borrower && interceptedKeys.length > 0 && performance.now() < deadline) {
       const { session } = borrower;
-      const line = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
-      const keys = line.map(({ key }) => key);
+      const queue = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
+      const keys = queue.map(({ key }) => key);
       const names = keys.map(({ key }) => key);
-      await within(KEEPING_LIMIT, keepKeys(keeper, names));
-      await within(INPUT_LIMIT, Promise.all(keys.map((key) => sendKeyPress(session, key))));
+      await waitAtMost(INTERCEPT_TIMEOUT_MS, interceptKeys(keeper, names));
+      await waitAtMost(
+        INPUT_TIMEOUT_MS,
+        Promise.all(keys.map((key) => sendKeyPress(session, key))),
+      );
     }
   }
 
   return {
-    async send(view, input, { document, key, atOnce }) {
-      const end = performance.now() + TYPING_LIMIT;
-      // The answer comes in a record, so that a page that hangs does not keep the keyboard.
-      const { answer } = await inTurn(async () => {
-        if (!atOnce) await untilPause(view, end);
-        const keeper = typist?.view === view ? undefined : typist?.document;
-        const others = [...shown].filter((other) => other !== document);
+    async send(view, input, { document, key, isUrgent }) {
+      const deadline = performance.now() + PAUSE_TIMEOUT_MS;
+      // The pending result is wrapped in an object, so that a page that hangs does not block the queue.
+      const { result } = await enqueue(async () => {
+        if (!isUrgent) await untilPause(view, deadline);
+        const keeper = lastTyped?.view === view ? undefined : lastTyped?.document;
+        const others = [...documents].filter((other) => other !== document);
         ownKey = key;
         borrower = view;
-        borrowed = true;
+        isBorrowed = true;
         const own = key === undefined ? [] : [key];
-        await within(
-          KEEPING_LIMIT,
-          Promise.all([keepKeys(document, own), ...others.map(standAside)]),
+        await waitAtMost(
+          INTERCEPT_TIMEOUT_MS,
+          Promise.all([interceptKeys(document, own), ...others.map(interceptAllKeys)]),
         );
         try {
           if (!(await view.call('borrowFocus'))) {
             throw new Error('Something else in the window holds the keyboard.');
           }
-          const answer = input();
-          await within(INPUT_LIMIT, answer);
-          return { answer };
+          const result = input();
+          await waitAtMost(INPUT_TIMEOUT_MS, result);
+          return { result };
         } finally {
-          // Until then, a person's keys go to this view too.
+          // Until this call, the user's keys go to this view, too.
           await view.call('returnFocus').catch(() => {});
-          await returnStrays(keeper);
-          await within(KEEPING_LIMIT, Promise.all([document, ...others].map(releaseKeys)));
-          borrowed = false;
+          await returnKeys(keeper);
+          await waitAtMost(
+            INTERCEPT_TIMEOUT_MS,
+            Promise.all([document, ...others].map(releaseKeys)),
+          );
+          isBorrowed = false;
           returnedAt = performance.now();
-          await returnStrays();
+          await returnKeys();
         }
       });
-      return answer;
+      return result;
     },
     addDocument(document) {
-      if (shown.has(document)) return;
-      shown.add(document);
-      document.onGone(() => void shown.delete(document));
+      if (documents.has(document)) return;
+      documents.add(document);
+      document.onGone(() => void documents.delete(document));
     },
-    setTyping(view, types, document) {
-      if (types) {
+    setTyping(view, isTyping, document) {
+      if (isTyping) {
         typing.add(view);
-        typist = { view, document };
+        lastTyped = { view, document };
       } else typing.delete(view);
-      news.resolve();
-      news = Promise.withResolvers();
+      typingReport.resolve();
+      typingReport = Promise.withResolvers();
     },
-    returnKey(stray) {
-      // Else it would come back for as long as no page of a person has the keyboard.
-      const passes = borrowed || performance.now() - returnedAt < PASSING_MS;
-      if (!passes || stray.key.key === ownKey) return;
-      interceptedKeys.push(stray);
-      if (!borrowed) void returnStrays();
+    returnKey(intercepted) {
+      // At other times, no page would take the key, and it would be intercepted again and again.
+      const isMoving = isBorrowed || performance.now() - returnedAt < FOCUS_MOVE_MS;
+      if (!isMoving || intercepted.key.key === ownKey) return;
+      interceptedKeys.push(intercepted);
+      if (!isBorrowed) void returnKeys();
     },
   };
 }
 
-/** Has the page leave alone, and tell, all keys but those that the program sends. */
-async function keepKeys(document: PageDocument | undefined, own: readonly string[]): Promise<void> {
+/** Makes the page ignore and report all keys except those that the agent sends. */
+async function interceptKeys(
+  document: PageDocument | undefined,
+  own: readonly string[],
+): Promise<void> {
   await document?.run(`interceptUserKeys(true, ${JSON.stringify(own)})`);
 }
 
-/** The input is for another page. A frame that has the keyboard is told of, and gets it back. */
-async function standAside(document: PageDocument): Promise<void> {
+/** Prepares a page that is not the input's target. It reports a focused frame, which gets the focus back later. */
+async function interceptAllKeys(document: PageDocument): Promise<void> {
   await document.run('tellFrameFocus(); interceptUserKeys(true)');
 }
 
@@ -153,7 +162,7 @@ async function releaseKeys(document: PageDocument | undefined): Promise<void> {
   await document?.run('interceptUserKeys(false)');
 }
 
-/** However it ends. */
-async function within(limit: number, work: Promise<unknown>): Promise<void> {
-  await Promise.race([work.catch(() => {}), sleep(limit, undefined, { ref: false })]);
+/** Waits for the work until the timeout, and ignores errors. */
+async function waitAtMost(timeoutMs: number, work: Promise<unknown>): Promise<void> {
+  await Promise.race([work.catch(() => {}), sleep(timeoutMs, undefined, { ref: false })]);
 }

@@ -9,10 +9,10 @@ import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-langua
 import type { View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
 
-/** Apart from the window's page, whose zoom would else be theirs too. */
-const OVERLAYS = 'overlays';
+/** Partition of all overlays. It differs from that of the window's page, so that they do not share its zoom. */
+const OVERLAY_PARTITION = 'overlays';
 
-/** What a window holds beside its own page. */
+/** The overlays and guests of a window. */
 export interface WindowViews {
   openOverlay(options: OverlayOptions): Overlay;
   readonly overlays: ReadonlySet<View>;
@@ -23,29 +23,30 @@ export interface WindowViews {
 export interface WindowViewsOptions extends PageContext, ThemeAndLanguage {
   readonly opening: Promise<BrowserWindow>;
   readonly input: WindowInput;
-  /** What the page in a view tells of the person in front of it. */
-  readonly hear: (view: object, message: PageMessage, document?: PageDocument) => void;
-  /** The window's own. */
+  /** Called when the page in a view reports something about the user. */
+  readonly onPageMessage: (view: object, message: PageMessage, document?: PageDocument) => void;
+  /** The window's own page. */
   readonly page: GuestDependencies['page'];
   readonly pageHasKeyboard: GuestDependencies['pageHasKeyboard'];
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
-  const { opening, input, hear } = options;
+  const { opening, input, onPageMessage } = options;
   const ends = new Set<() => void>();
   const overlays = new Set<View>();
-  const forget = (view: View) =>
-    void view.session.ended.then(() => hear(view, { type: 'focus', focused: false }));
+  const clearFocusOnClose = (view: View) =>
+    void view.session.ended.then(() => onPageMessage(view, { type: 'focus', focused: false }));
 
   return {
     overlays,
     openOverlay({ bridge, bounds: first }) {
       let bounds: Bounds = first;
       let shown = true;
-      const place = (): ViewPosition => (shown ? { layer: 'over', bounds } : { layer: 'behind' });
+      const position = (): ViewPosition =>
+        shown ? { layer: 'over', bounds } : { layer: 'behind' };
       const view = opening.then(async ({ openView }) => {
-        const opened = await openView({ partition: OVERLAYS, place: place() });
-        forget(opened);
+        const opened = await openView({ partition: OVERLAY_PARTITION, place: position() });
+        clearFocusOnClose(opened);
         overlays.add(opened);
         void opened.session.ended.then(() => overlays.delete(opened));
         return applyThemeAndLanguage(opened, options, 'clear');
@@ -57,22 +58,23 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         bridge,
         movesWindow: false,
         shortcuts: undefined,
-        onMessage: (message, document) => change((opened) => hear(opened, message, document)),
+        onMessage: (message, document) =>
+          change((opened) => onPageMessage(opened, message, document)),
       });
       ends.add(end);
       return Object.freeze({
         page,
-        setBounds(wanted: Bounds) {
-          bounds = wanted;
-          change((opened) => opened.tell('place', place()));
+        setBounds(newBounds: Bounds) {
+          bounds = newBounds;
+          change((opened) => opened.tell('place', position()));
         },
         show() {
           shown = true;
-          change((opened) => opened.tell('place', place()));
+          change((opened) => opened.tell('place', position()));
         },
         hide() {
           shown = false;
-          change((opened) => opened.tell('place', place()));
+          change((opened) => opened.tell('place', position()));
         },
         close() {
           ends.delete(end);
@@ -85,7 +87,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
     async openGuest({ partition, filter }) {
       const { openView } = await opening;
       const view = await openView({ partition, place: { layer: 'behind' }, isUntrusted: true });
-      forget(view);
+      clearFocusOnClose(view);
       return createGuest({
         view: applyThemeAndLanguage(view, options),
         filter,
@@ -95,7 +97,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         language: options.language,
         page: options.page,
         pageHasKeyboard: options.pageHasKeyboard,
-        onMessage: (message, document) => hear(view, message, document),
+        onMessage: (message, document) => onPageMessage(view, message, document),
         onProcessLost: options.onProcessLost,
         log: options.log,
       });

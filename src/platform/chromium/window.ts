@@ -27,14 +27,14 @@ import { createWindowViews } from './window-views.ts';
 export interface WindowDependencies extends PageContext, ThemeAndLanguage {
   readonly opening: Promise<BrowserWindow>;
   readonly options: WindowOptions;
-  /** There is no title bar, and the window is moved by the top of its page. */
+  /** True if the window has no title bar, so that the user moves it by the top of its page. */
   readonly movedByPage: boolean;
-  /** Whose keys count. */
+  /** System whose keyboard shortcuts apply. */
   readonly system: SystemName;
   readonly menus: Menus;
-  /** The window has a button for the application's menu. */
+  /** True if the window has a button for the application menu. */
   readonly menuButton: boolean;
-  /** In a page that may use the clipboard. */
+  /** Runs a script in a page that may use the clipboard. */
   readonly runScript: (expression: string) => Promise<unknown>;
   readonly onClosed: () => void;
 }
@@ -42,24 +42,24 @@ export interface WindowDependencies extends PageContext, ThemeAndLanguage {
 export interface OwnedWindow {
   readonly window: DesktopWindow;
   readonly opening: Promise<BrowserWindow>;
-  /** The browser is gone: the window was not closed, there is no window any more. */
+  /** Call when the browser has ended. The window then ends without an `onClosed`. */
   end(): void;
 }
 
-/** Opens it too. */
+/** Opens the application menu, like its button. */
 const MENU_KEY = 'F10';
 
-/** A window with its page, and whatever else is opened in it. */
-export function createWindow(parts: WindowDependencies): OwnedWindow {
-  const { opening, connection, theme, menus, options, log } = parts;
+/** Creates a window with its page, and with overlays and guests as they are opened. */
+export function createWindow(dependencies: WindowDependencies): OwnedWindow {
+  const { opening, connection, theme, menus, options, log } = dependencies;
   const { browser } = connection;
   const onListenerError = (error: unknown) =>
     log(`[platform] a window listener failed: ${describeError(error)}`);
   const closeRequests = createSignal<[Cancellable]>(onListenerError);
   const closed = createSignal<[]>(onListenerError);
   const contextMenus = createSignal<[ContextMenuRequest]>(onListenerError);
-  const place = createWindowGeometry({ opening, browser, options, onListenerError });
-  const focus = createWindowFocus({ askParts: askForKeyboard, onListenerError });
+  const geometry = createWindowGeometry({ opening, browser, options, onListenerError });
+  const focus = createWindowFocus({ checkParts: checkFocus, onListenerError });
   const input = createWindowInput();
   let destroyed = false;
   let closing = false;
@@ -74,48 +74,49 @@ export function createWindow(parts: WindowDependencies): OwnedWindow {
   setColors({ dark: theme.dark, background: options.backgroundColor });
 
   const { page, end: endPage } = createPage({
-    ...parts,
+    ...dependencies,
     view: opening.then(({ mainView }) =>
-      applyThemeAndLanguage(mainView, parts, options.backgroundColor),
+      applyThemeAndLanguage(mainView, dependencies, options.backgroundColor),
     ),
     bridge: options.bridge,
-    movesWindow: parts.movedByPage,
-    shortcuts: { system: parts.system, keys: Object.keys(options.shortcuts ?? {}) },
-    onMessage: (message, document) => hear(page, message, document),
+    movesWindow: dependencies.movedByPage,
+    shortcuts: { system: dependencies.system, keys: Object.keys(options.shortcuts ?? {}) },
+    onMessage: (message, document) => onPageMessage(page, message, document),
   });
   const views = createWindowViews({
-    ...parts,
+    ...dependencies,
     input,
-    hear,
+    onPageMessage,
     page,
     pageHasKeyboard: () => focus.has(page),
   });
 
   withWindow((window) => {
     const { outerPage, targetId } = window;
-    // While its page is between two documents, a person's keys are the browser's, "reload" among them.
-    let reloading = false;
+    // Between two documents of the window's page, the browser handles the user's keys itself. Then "reload"
+    // would reload the outer page.
+    let isReloading = false;
     outerPage.on('Page.frameStartedNavigating', ({ frameId }) => {
-      reloading ||= frameId === targetId;
+      isReloading ||= frameId === targetId;
     });
     outerPage.on('Page.frameStoppedLoading', ({ frameId }) => {
-      reloading &&= frameId !== targetId;
+      isReloading &&= frameId !== targetId;
     });
     outerPage.on('Page.javascriptDialogOpening', ({ type }) => {
-      // The browser shows a question of its own unless it is answered at once.
+      // The browser shows its own dialog unless the response comes at once.
       outerPage.tell('Page.handleJavaScriptDialog', { accept: closing });
-      if (type === 'beforeunload' && !closing && !reloading) requestClose();
-      reloading = false;
+      if (type === 'beforeunload' && !closing && !isReloading) requestClose();
+      isReloading = false;
     });
-    // Only a page that a person has used may ask before it is left.
+    // The browser only respects this listener after a user gesture in the page.
     outerPage.tell('Runtime.evaluate', {
       expression: 'addEventListener("beforeunload", (event) => event.preventDefault())',
       userGesture: true,
     });
     void outerPage.ended.then(() => finish(true));
     window.onEvent((event) => {
-      if (event.type === 'focus') focus.tell(window, event.focused);
-      else if (event.type === 'window') place.hear(event);
+      if (event.type === 'focus') focus.update(window, event.focused);
+      else if (event.type === 'window') geometry.update(event);
       else if (event.type === 'typing') input.setTyping(window, event.typing, undefined);
       else if (event.type === 'stray-key') input.returnKey(event);
       else if (event.type === 'key') press(event.pressed);
@@ -135,47 +136,51 @@ export function createWindow(parts: WindowDependencies): OwnedWindow {
     withWindow(({ call }) => void call('setColors', look).catch(() => {}));
   }
 
-  /** Of all that is the app's own here; strangers' pages can be made to believe that they have it. */
-  async function askForKeyboard(): Promise<boolean> {
+  /**
+   * Returns true if one of the app's own pages in the window has the focus. Guests are not asked, because focus
+   * emulation makes them report a focus that they do not have.
+   */
+  async function checkFocus(): Promise<boolean> {
     const { outerPage, mainView } = await opening;
-    const parts = [outerPage, ...[mainView, ...views.overlays].map(({ session }) => session)];
-    const answers = parts.map(async (part) => {
+    const ownPages = [outerPage, ...[mainView, ...views.overlays].map(({ session }) => session)];
+    const checks = ownPages.map(async (part) => {
       if (!(await evaluateInPage<boolean>(part, 'document.hasFocus()')))
         throw new Error('Without it.');
     });
-    return Promise.any(answers).then(
+    return Promise.any(checks).then(
       () => true,
       () => false,
     );
   }
 
-  /** What the page in any of the window's views tells of the person in front of it. */
-  function hear(sender: object, message: PageMessage, document?: PageDocument): void {
+  /** Handles what the page in any of the window's views reports about the user. */
+  function onPageMessage(sender: object, message: PageMessage, document?: PageDocument): void {
     if (document) input.addDocument(document);
     if (sender === page) withWindow(({ mainView }) => reportKeyboardFocus(mainView, message));
-    if (message.type === 'focus') focus.tell(sender, message.focused);
+    if (message.type === 'focus') focus.update(sender, message.focused);
     else if (message.type === 'typing') input.setTyping(sender, message.typing, document);
     else if (message.type === 'stray-key') input.returnKey(message);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
     } else if (message.type === 'shortcut') options.shortcuts?.[message.key]?.();
     else if (message.type === 'key') press(message.pressed);
-    // What lies over the page keeps its size, and has no menu.
+    // Overlays have no zoom and no context menu.
     else if (sender !== page) return;
     else if (message.type === 'wheel-zoom') page.zoom(message.larger ? 'in' : 'out');
     else if (message.type === 'context-menu') contextMenus.emit(contextMenuRequest(message.target));
   }
 
   function press(pressed: PressedKey): void {
-    if (pressed.key === MENU_KEY && parts.menuButton) openMenu(menus.applicationMenu(), 'button');
+    if (pressed.key === MENU_KEY && dependencies.menuButton)
+      openMenu(menus.applicationMenu(), 'button');
     else menus.press(pressed, window);
   }
 
-  function openMenu({ rows, choose }: OpenMenu, place: MenuPosition): void {
-    // The app has none yet.
+  function openMenu({ rows, choose }: OpenMenu, position: MenuPosition): void {
+    // The app has not set a menu yet.
     if (rows.length === 0) return;
     withWindow(({ call }) => {
-      call('showMenu', rows, place).then(
+      call('showMenu', rows, position).then(
         (row) => {
           if (row !== null) choose(row, window);
         },
@@ -190,7 +195,7 @@ export function createWindow(parts: WindowDependencies): OwnedWindow {
       hasImage: image !== undefined,
       async copyImage() {
         const { mainView } = await opening;
-        if (image) await copyPictureAt(mainView, image, parts.runScript);
+        if (image) await copyPictureAt(mainView, image, dependencies.runScript);
       },
       popUp: (items) => openMenu(menus.contextMenu(items), { x, y }),
     };
@@ -212,13 +217,13 @@ export function createWindow(parts: WindowDependencies): OwnedWindow {
   function finish(byClosing: boolean): void {
     if (destroyed) return;
     destroyed = true;
-    place.end();
+    geometry.end();
     focus.end();
     views.end();
     endPage();
     if (!byClosing) return;
     closed.emit();
-    parts.onClosed();
+    dependencies.onClosed();
   }
 
   const window: DesktopWindow = Object.freeze({
@@ -227,39 +232,39 @@ export function createWindow(parts: WindowDependencies): OwnedWindow {
       return destroyed;
     },
     get visible() {
-      return place.visible;
+      return geometry.visible;
     },
     get minimized() {
-      return place.minimized;
+      return geometry.minimized;
     },
     get maximized() {
-      return place.maximized;
+      return geometry.maximized;
     },
     get fullScreen() {
-      return place.fullScreen;
+      return geometry.fullScreen;
     },
     get focused() {
-      return focus.focused && place.visible && !place.minimized;
+      return focus.focused && geometry.visible && !geometry.minimized;
     },
     get bounds() {
-      return place.bounds;
+      return geometry.bounds;
     },
     get contentSize() {
-      return place.contentSize;
+      return geometry.contentSize;
     },
     show() {
-      place.show();
-      place.command(async ({ targetId, mainView }) => {
+      geometry.show();
+      geometry.enqueue(async ({ targetId, mainView }) => {
         await browser.send('Target.activateTarget', { targetId });
         await mainView.call('focus');
       });
     },
-    showInactive: place.show,
-    hide: place.hide,
-    minimize: place.minimize,
-    restore: place.restore,
-    maximize: place.maximize,
-    setFullScreen: place.setFullScreen,
+    showInactive: geometry.show,
+    hide: geometry.hide,
+    minimize: geometry.minimize,
+    restore: geometry.restore,
+    maximize: geometry.maximize,
+    setFullScreen: geometry.setFullScreen,
     setColors,
     close: requestClose,
     openOverlay: views.openOverlay,
@@ -269,7 +274,7 @@ export function createWindow(parts: WindowDependencies): OwnedWindow {
     onFocus: focus.onGained,
     onBlur: focus.onLost,
     onContextMenu: contextMenus.subscribe,
-    onBoundsChanged: place.onBoundsChanged,
+    onBoundsChanged: geometry.onBoundsChanged,
   });
   return { window, opening, end: () => finish(false) };
 }

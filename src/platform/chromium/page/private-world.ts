@@ -90,7 +90,7 @@ blockBrowserCommands((event) => {
 });
 
 function connectPageWorld(words: PageBridgeSecrets): void {
-  const answer = prompt(words.beginning);
+  const answer = prompt(words.startRequest);
   if (answer === null) return;
   const beginning = decodePlainData(answer) as PageStartData;
   const handOver = (event: Event) => {
