@@ -103,7 +103,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
         Promise.race([found, windowClosed]),
         call('openView', { id, ...view }),
       ]);
-      if (!target) throw new Error('The window was closed while a view knownTargets.');
+      if (!target) throw new Error('The window was closed while a view opened.');
       const session = await connection.attach(target.targetId);
       const onElement = (expression: string) =>
         evaluateInPage<never>(outerPage, `view(${JSON.stringify(id)}).${expression}`);

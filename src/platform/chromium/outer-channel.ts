@@ -4,18 +4,19 @@ import type { Bounds, GuestPosition, MessageOptions, Size, WindowColors } from '
 import type { InterceptedKey } from './bridge-channel.ts';
 
 /**
- * What the process and the outer page say to each other. The outer page fills the window: it holds
- * the views of pages, and whatever belongs to the window and not to a page.
+ * Options of the outer page. That page fills the window and contains the views of all other pages, the title
+ * bar, menus and messages.
  */
 export interface OuterPageOptions {
-  /** Of the window. */
+  /** Title of the window. */
   readonly name: string;
-  /** A title bar of its own above the page; without one the page fills the window. */
+  /** True if the window has a title bar above the page. Otherwise the page fills the window. */
   readonly titleBar: boolean;
-  /** Opens the application's menu. */
+  /** True if the window has a button for the application menu. */
   readonly menuButton: boolean;
 }
 
+/** Size and position that a window will have when it appears. */
 export interface Placement {
   readonly width: number;
   readonly height: number;
@@ -25,76 +26,77 @@ export interface Placement {
 }
 
 export interface NewView {
-  /** The address under which it first appears, by which it is found. */
+  /** Address of the view's first, empty page. The process finds the view by it. */
   readonly id: string;
   readonly partition: string;
   readonly place: ViewPosition;
-  /** A stranger's page has the browser's own ground, where it draws none. */
+  /** True for a web page. It has the browser's default background. */
   readonly isUntrusted?: boolean;
 }
 
-/** The page fills the window below its title bar, and bounds are measured from its top left. */
+/** Layer and bounds of a view. Bounds are relative to the window's page, which is below the title bar. */
 export type ViewPosition =
   | { readonly layer: 'page' }
   | { readonly layer: 'over'; readonly bounds: Bounds }
-  /** Below whatever lies over the page, and seen in these parts of its bounds alone. */
+  /** Above the page and below overlays. Only the listed parts of it are visible. */
   | ({ readonly layer: 'in' } & GuestPosition)
-  /** Unseen, yet as large as the page or as before: only so it is drawn, and can be pictured. */
+  /** Invisible, but with a size, because screenshots need a drawn page. By default, the size of the page. */
   | { readonly layer: 'behind'; readonly bounds?: Bounds };
 
-/** What a page tells or asks the person by itself, and waits until that is answered. */
+/** Content of an `alert`, `confirm` or `prompt` dialog. */
 export interface PageDialog {
   readonly message: MessageOptions;
-  /** What stands there first; absent without a field for a text. */
+  /** Initial text of the input field. Undefined for a dialog without one. */
   readonly field: string | undefined;
   readonly takesKeyboard: boolean;
 }
 
+/** Functions of the outer page. */
 export interface OuterOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
-  /** Brings the window, which has its size by now, to its place on the screen. */
+  /** Moves the window to its position on the screen. It already has its size. */
   appear(): Promise<void>;
-  /** Has the window's state told once more. */
+  /** Sends the window's state once more. */
   tellWindow(): void;
   setColors(look: WindowColors): void;
   openView(view: NewView): void;
-  /** Where the page has controls, which the window is not moved by; in device pixels. */
+  /** Sets the areas of the page's controls, in device pixels. The user cannot move the window by them. */
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
-  /** Answers the row that was chosen, and null when the menu was closed. */
+  /** Returns the index of the chosen row, or null if the menu was closed. */
   showMenu(rows: readonly MenuRow[], place: MenuPosition): Promise<number | null>;
-  /** In a window that is there for the message and nothing else. */
+  /** Shows a message in a window that exists only for it. */
   showMessageAlone(options: MessageOptions, look: WindowColors): Promise<number>;
   workAreas(): Promise<readonly Bounds[]>;
 }
 
-/** Below the menu's button, or at a place of the page in device pixels. */
+/** Below the menu button, or at a point of the page in device pixels. */
 export type MenuPosition = 'button' | { readonly x: number; readonly y: number };
 
-/** What the outer page does with one of its views. */
+/** Functions of the outer page for one of its views. */
 export interface ViewOperations {
   place(place: ViewPosition): void;
-  /** Of all views in the partition that show the same host. */
+  /** Changes the zoom of all views in the partition that show the same host. */
   setZoom(factor: number): Promise<void>;
-  /** Keeps the cookies of a server on this computer from all others there: a cookie knows no port. */
+  /** Keeps the cookies of a local server apart from other servers on this computer. Cookies ignore the port. */
   keepCookies(origin: string): void;
   focus(): void;
-  /** By the protocol's own command the window would be loaded anew, and so closed. */
+  /** Reloads the view. The command of the DevTools protocol would reload the outer page, and close the window. */
   reload(): void;
-  /** It has the keyboard, which the browser tells nobody else; by a person's click, if it was one. */
+  /** Call when the view's page has received the focus. The browser does not report that to the outer page. */
   tookKeyboard(byClick: boolean): void;
-  /** Gives it the keyboard for a moment; false when something holds that, as an open message does. */
+  /** Gives the view the focus until `returnFocus`. Returns false if that fails, such as during a message. */
   borrowFocus(): boolean;
   returnFocus(): void;
   answerPermission(question: number, allowed: boolean): void;
-  /** False when no person works with the view now. Else a "dialog" event brings the answer. */
+  /** Shows a dialog and reports the result as a "dialog" event. Returns false if the user cannot see the view. */
   showDialog(dialog: PageDialog): boolean;
-  /** Without an answer. */
+  /** Closes the dialog without a "dialog" event. */
   closeDialog(): void;
-  /** The same, and until the next page is there the person is shown no other. */
+  /** Closes the dialog, and shows no other one until the view shows the next page. */
   leavePage(): void;
-  /** Answered when all that was told of the view before has arrived. */
+  /** Returns after all earlier events of the view were sent. */
   catchUp(): void;
   close(): void;
 }
@@ -105,28 +107,28 @@ export type OuterEvent =
   | {
       readonly type: 'window';
       readonly state: OuterWindowState;
-      /** Absent before the window has appeared, and while it is minimised. */
+      /** Undefined before the window has appeared, and while it is minimized. */
       readonly bounds: Bounds | undefined;
-      /** Of the page in it. */
+      /** Size of the window's page. */
       readonly contentSize: Size;
     }
-  /** The outer page itself has the keyboard, not a view in it. */
+  /** The outer page itself has the focus, not one of its views. */
   | { readonly type: 'focus'; readonly focused: boolean }
-  /** Told first of all, when the outer page stands. */
+  /** The first event, sent when the outer page is ready. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
-  /** Somebody types in the outer page, or has paused. */
+  /** The user types in the outer page, or pauses. */
   | { readonly type: 'typing'; readonly typing: boolean }
-  /** Pressed while none of the views had the keyboard. */
+  /** A key that the user pressed while no view had the focus. */
   | ({ readonly type: 'stray-key' } & InterceptedKey)
-  /** A command by the keyboard, from the dialog of a page. */
+  /** A keyboard shortcut that the user pressed in the dialog of a page. */
   | { readonly type: 'key'; readonly pressed: PressedKey }
-  /** The person wants the application's menu. */
+  /** The user has clicked the menu button. */
   | { readonly type: 'menu' }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
 
 export type ViewEvent =
-  /** No button: the person cannot answer any more. */
+  /** The dialog was closed. Without a button, the view is no longer visible. */
   | { readonly type: 'dialog'; readonly button: number | undefined; readonly text: string }
   | { readonly type: 'new-window'; readonly address: string }
   | {
@@ -142,7 +144,7 @@ export type ViewEvent =
       readonly reason: string;
     };
 
-/** The outer page is ours alone, and its script keeps to the type. */
+/** Trusts the type, because only the app's own script runs in the outer page. */
 export function parseOuterEvent(text: string): OuterEvent {
   return JSON.parse(text) as OuterEvent;
 }

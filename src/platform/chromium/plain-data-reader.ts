@@ -1,21 +1,22 @@
+/** Marker character for everything that JSON cannot express. */
 export const MARK = '\u0001';
 const WRITTEN_MARK = '\\u0001';
 
-/** What stands in the data under that name: bytes, or entries of a list. The last has none, and is the data. */
+/** Part of encoded data: bytes, or some entries of an array. The last part has no name and is the data itself. */
 export interface PlainPart {
   readonly name: string;
-  /** JSON may come in UTF-8. */
+  /** JSON text, also as UTF-8, or bytes. */
   readonly content: string | Uint8Array;
 }
 
 type Parts = Record<string, unknown>;
-/** A list in the pieces that it came in. */
+/** Pieces of an array, in an object without a prototype. */
 type Pieces = Record<number, unknown> & { length: number };
 
 /*
- * This runs in a page's own world too, whose scripts can replace whatever a name or a prototype leads to.
- * So all that is used is taken now, and nothing is put into an object that has a prototype, except in the
- * place of what is there.
+ * This code also runs in a page's own world, where the page's scripts can replace globals and prototypes. So
+ * everything that it needs is read before they run. Later it only adds properties to objects without a
+ * prototype.
  */
 const { parse } = JSON;
 const { create, keys } = Object;
@@ -25,7 +26,7 @@ const { includes, slice } = String.prototype;
 const { decode } = TextDecoder.prototype;
 const utf8 = new TextDecoder();
 
-/** Reads one piece of data, part by part; answers it with the last. */
+/** Returns a function that reads the parts of one message. It returns the data with the last part. */
 export function createPlainDataReader(): (
   part: PlainPart,
 ) => { readonly data: unknown } | undefined {

@@ -2,19 +2,19 @@ import { isRecord } from '../../common/records.ts';
 import { createPlainDataReader, MARK, type PlainPart } from './plain-data-reader.ts';
 
 /*
- * Plain data as JSON, which alone would turn a missing entry of a list into null. Here that is written as
- * a lone mark, and a text that begins with the mark gets one more. Bytes and long lists go before the rest,
- * as parts of their own, and in their place stands the mark with the name of the part.
+ * Encodes plain data as JSON with three additions. JSON alone would turn undefined in an array into null, so
+ * undefined becomes a marker character. A text that starts with the marker gets a second one. Bytes and long
+ * arrays are sent first, as separate parts, and the data contains the marker with the name of the part.
  */
 
-/** About as many characters and bytes as can be told at once without keeping others waiting. */
-const LARGE = 256 * 1024;
-/** In characters. Many megabytes of text cost several times as much as the same in pieces. */
-const PIECE = 32 * 1024;
+/** Size in characters and bytes from which a message would delay others, so that it is sent in another way. */
+const LARGE_MESSAGE = 256 * 1024;
+/** Size in characters. Many megabytes of JSON cost several times as much in one text as in pieces. */
+const PIECE_SIZE = 32 * 1024;
 
 export interface SerializedData {
   readonly large: boolean;
-  /** Written one by one, as they are asked for: until then the data must not change. */
+  /** Each part is only encoded when it is read. Until then, the data must not change. */
   readonly parts: Iterable<PlainPart>;
 }
 
@@ -23,33 +23,33 @@ export function serializePlainData(data: unknown): SerializedData {
   const lists: unknown[][] = [];
   let size = 0;
 
-  function mark(value: unknown): unknown {
+  function encode(value: unknown): unknown {
     size += 5;
     if (value === undefined || typeof value === 'function') return MARK;
     if (typeof value === 'string') {
       size += value.length;
       return value.startsWith(MARK) ? MARK + value : value;
     }
-    // Of some kinds of bytes JSON itself would make a list of numbers, before anybody is asked.
+    // Checked before `toJSON`, which some types of bytes have, and which returns an array of numbers.
     if (value instanceof Uint8Array) {
       size += value.length;
       return `${MARK}b${bytes.push(value) - 1}`;
     }
     if (Array.isArray(value)) {
       const before = size;
-      const list = Array.from(value, mark);
-      return size - before > PIECE ? `${MARK}l${lists.push(list) - 1}` : list;
+      const list = Array.from(value, encode);
+      return size - before > PIECE_SIZE ? `${MARK}l${lists.push(list) - 1}` : list;
     }
     if (!isRecord(value)) return value;
-    if (typeof value.toJSON === 'function') return mark(value.toJSON());
-    let marked = value;
+    if (typeof value.toJSON === 'function') return encode(value.toJSON());
+    let encoded = value;
     for (const key of Object.keys(value)) {
-      const part = mark(value[key]);
+      const part = encode(value[key]);
       if (part === value[key]) continue;
-      if (marked === value) marked = { ...value };
-      marked[key] = part;
+      if (encoded === value) encoded = { ...value };
+      encoded[key] = part;
     }
-    return marked;
+    return encoded;
   }
 
   function* write(value: unknown): Generator<PlainPart> {
@@ -59,15 +59,15 @@ export function serializePlainData(data: unknown): SerializedData {
     }
     yield { name: '', content: JSON.stringify(value) };
   }
-  const value = mark(data);
-  return { large: size > LARGE, parts: write(value) };
+  const value = encode(data);
+  return { large: size > LARGE_MESSAGE, parts: write(value) };
 }
 
 function* inPieces(list: readonly unknown[]): Generator<string> {
   let entries = '';
   for (const entry of list) {
     entries += `${entries && ','}${JSON.stringify(entry)}`;
-    if (entries.length < PIECE) continue;
+    if (entries.length < PIECE_SIZE) continue;
     yield `[${entries}]`;
     entries = '';
   }
@@ -85,7 +85,7 @@ export function decodePlainData(text: string): unknown {
   return data;
 }
 
-/** A line for each, its name first. */
+/** Writes each part as one line that starts with its name. */
 export function joinParts(parts: Iterable<PlainPart>): string {
   const lines = Array.from(
     parts,
@@ -103,31 +103,31 @@ export function splitText(text: string): readonly PlainPart[] {
   });
 }
 
-const HEAD_LENGTH = 32;
+const HEADER_LENGTH = 32;
 
-/** Each behind a head that says its name and how many bytes it has. */
+/** Writes each part after a header of fixed length with its name and size. */
 export function* packParts(parts: Iterable<PlainPart>): Generator<Uint8Array> {
   const utf8 = new TextEncoder();
   for (const { name, content } of parts) {
     const bytes = typeof content === 'string' ? utf8.encode(content) : content;
-    yield utf8.encode(`${name} ${bytes.length}`.padEnd(HEAD_LENGTH));
+    yield utf8.encode(`${name} ${bytes.length}`.padEnd(HEADER_LENGTH));
     yield bytes;
   }
 }
 
-/** `read` answers the next bytes, as many as it is asked for. */
+/** Reads the parts that `packParts` has written. `read` returns the requested number of bytes. */
 export async function* unpackParts(
   read: (length: number) => Promise<Uint8Array>,
 ): AsyncGenerator<PlainPart> {
   const utf8 = new TextDecoder();
   for (;;) {
-    const [name = '', length] = utf8.decode(await read(HEAD_LENGTH)).split(' ');
+    const [name = '', length] = utf8.decode(await read(HEADER_LENGTH)).split(' ');
     yield { name, content: await read(Number(length)) };
     if (name === '') return;
   }
 }
 
-/** What Node.js has in place of the web's own way. */
+/** Type of `Buffer`, which is faster than the web's functions in Node.js. */
 interface NodeBuffer {
   from(text: string, encoding: 'base64'): Uint8Array;
   from(

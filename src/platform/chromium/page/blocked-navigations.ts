@@ -1,36 +1,36 @@
-/** Where a page may lead its own window. The rest ends on an empty page, or on an error of the browser's. */
-const WAYS = /^https?:/;
+/** Addresses that a page may open in its own view. All others lead to an empty page, or to a browser error. */
+const ALLOWED_ADDRESS = /^https?:/;
 
 /**
- * Refuses the page's moves to "tel:", "mailto:" and programs' own schemes, before it is left, and to
- * what it has made itself, which has no site that a rule could speak of.
+ * Blocks navigations to "tel:", "mailto:" and the schemes of other programs. Also blocks "blob:" and similar
+ * addresses, because they belong to no site and no site rule could apply to them.
  */
 export function blockExternalNavigations(tell: (address: string) => void): void {
   navigation.addEventListener('navigate', (event) => {
-    const download = event.downloadRequest !== null;
-    if (download || WAYS.test(event.destination.url)) return;
+    const isDownload = event.downloadRequest !== null;
+    if (isDownload || ALLOWED_ADDRESS.test(event.destination.url)) return;
     event.preventDefault();
     tell(event.destination.url);
   });
 }
 
-/** For a frame. The browser opens no mail program, and would show an error in the place of its page. */
+/** Blocks "mailto:" links in a frame, which would show a browser error instead of its page. */
 export function blockMailLinks(): void {
   navigation.addEventListener('navigate', (event) => {
     if (event.destination.url.startsWith('mailto:')) event.preventDefault();
   });
 }
 
-/** Refuses forms that send something to a new window. The page never gets that, and it would be lost. */
+/** Blocks forms that send data to a new window, because that data would be lost. */
 export function blockNewWindowForms(tell: (address: string) => void): void {
   addEventListener('submit', (event) => {
     const form = event.target;
     if (!(form instanceof HTMLFormElement)) return;
-    const chosen = (name: string) =>
+    const attribute = (name: string) =>
       event.submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? '';
-    const sends = chosen('method').toLowerCase() === 'post';
-    if (!sends || chosen('target').toLowerCase() !== '_blank') return;
+    const isPost = attribute('method').toLowerCase() === 'post';
+    if (!isPost || attribute('target').toLowerCase() !== '_blank') return;
     event.preventDefault();
-    tell(URL.parse(chosen('action'), document.baseURI)?.href ?? '');
+    tell(URL.parse(attribute('action'), document.baseURI)?.href ?? '');
   });
 }

@@ -1,95 +1,94 @@
 const MAC = navigator.platform.startsWith('Mac');
 
-/** What the command key does to a text; with any other key it is a command to the browser. */
+/** Keys that edit text together with the command key. All others are shortcuts of the browser. */
 const EDITING =
   'a c v x y z insert delete backspace enter home end arrowleft arrowright arrowup arrowdown';
 const EDITING_WITH_SHIFT = 'v z backspace enter home end arrowleft arrowright arrowup arrowdown';
 const FORMATTING = 'b i u';
 const COMMANDS_WITH_ALT = 'arrowleft arrowright home d e f';
 
-/** As far as one notch of a mouse wheel turns the page, in pixels; touchpads tell of every few. */
+/** Scroll distance in pixels that counts as one notch of a mouse wheel. Touchpads report smaller steps. */
 const WHEEL_NOTCH = 50;
 
-/**
- * Keeps the browser's own shortcuts and its context menu out of our window, and tells of what a
- * person wanted with them.
- */
-export function blockBrowserCommands(refused: (event: KeyboardEvent | PointerEvent) => void): void {
-  haveTheLastWord('keydown', isBrowserShortcut, refused);
-  haveTheLastWord('contextmenu', () => true, refused);
+/** Blocks the browser's own shortcuts and its context menu, and reports the blocked events. */
+export function blockBrowserCommands(
+  onBlocked: (event: KeyboardEvent | PointerEvent) => void,
+): void {
+  blockUnlessHandled('keydown', isBrowserShortcut, onBlocked);
+  blockUnlessHandled('contextmenu', () => true, onBlocked);
 }
 
 /**
- * With the wheel and the control key the browser would zoom the whole window, title bar and all, and
- * nobody could undo that. A page that is asked before it scrolls may scroll late. So one of the app's is
- * asked only while the key is down, or when another page has the keyboard and would hear of the key.
+ * Replaces the browser's zoom by Ctrl and the mouse wheel, which would zoom the whole window with its title
+ * bar. A listener that can cancel the wheel may delay scrolling. So a page of the app only has one while the key
+ * is down, or while another page has the focus and would receive the key.
  */
 export function interceptWheelZoom(
   zoom: (larger: boolean) => void,
   { isAppPage }: { readonly isAppPage: boolean },
 ): void {
-  let turned = 0;
-  const turn = (event: WheelEvent) => {
+  let scrolled = 0;
+  const onWheel = (event: WheelEvent) => {
     if (!event.ctrlKey) return;
     event.preventDefault();
-    turned += event.deltaY;
-    if (Math.abs(turned) < WHEEL_NOTCH) return;
-    zoom(turned < 0);
-    turned = 0;
+    scrolled += event.deltaY;
+    if (Math.abs(scrolled) < WHEEL_NOTCH) return;
+    zoom(scrolled < 0);
+    scrolled = 0;
   };
-  const listen = () => addEventListener('wheel', turn, { passive: false });
-  const rest = () => {
-    removeEventListener('wheel', turn);
-    turned = 0;
+  const listen = () => addEventListener('wheel', onWheel, { passive: false });
+  const stopListening = () => {
+    removeEventListener('wheel', onWheel);
+    scrolled = 0;
   };
   listen();
-  // A stranger's page is made to believe that it has the keyboard while the agent works in it.
+  // Focus emulation makes a web page report the focus while the agent works in it.
   if (!isAppPage) return;
-  if (document.hasFocus()) rest();
-  addEventListener('focus', rest);
+  if (document.hasFocus()) stopListening();
+  addEventListener('focus', stopListening);
   addEventListener('blur', listen);
   addEventListener('keydown', ({ key }) => key === 'Control' && listen(), { capture: true });
-  addEventListener('keyup', ({ key }) => key === 'Control' && rest(), { capture: true });
+  addEventListener('keyup', ({ key }) => key === 'Control' && stopListening(), { capture: true });
 }
 
 /**
- * The page hears the event first and can use it for itself. So it is refused only where nobody
- * hears it any more: at the window, or where a listener of the page kept it from going on.
+ * Cancels an event after all listeners of the page have run, so that the page can use it first. That is at the
+ * window, or earlier if a listener stops the event from bubbling.
  */
-function haveTheLastWord<Name extends 'keydown' | 'contextmenu'>(
+function blockUnlessHandled<Name extends 'keydown' | 'contextmenu'>(
   name: Name,
-  refuses: (event: WindowEventMap[Name]) => boolean,
-  refused: (event: WindowEventMap[Name]) => void,
+  isBlocked: (event: WindowEventMap[Name]) => boolean,
+  onBlocked: (event: WindowEventMap[Name]) => void,
 ): void {
   const begin = (event: WindowEventMap[Name]) => {
-    if (!refuses(event)) return;
-    const over = new AbortController();
-    const refuseAtEnd = (passing: Event) => {
+    if (!isBlocked(event)) return;
+    const afterEvent = new AbortController();
+    const cancelAtEnd = (passing: Event) => {
       if (passing.currentTarget !== window && !passing.cancelBubble) return;
-      // What the page has used, or made up itself, is nobody else's matter.
-      if (!event.defaultPrevented && event.isTrusted) refused(event);
+      // Ignores events that the page has handled or created itself.
+      if (!event.defaultPrevented && event.isTrusted) onBlocked(event);
       event.preventDefault();
     };
     for (const target of event.composedPath()) {
-      target.addEventListener(name, refuseAtEnd, { signal: over.signal });
+      target.addEventListener(name, cancelAtEnd, { signal: afterEvent.signal });
     }
-    setTimeout(() => over.abort());
+    setTimeout(() => afterEvent.abort());
   };
   addEventListener(name, begin, { capture: true });
 }
 
 export function isBrowserShortcut(event: KeyboardEvent): boolean {
-  // AltGr types characters, and on Windows it looks like Control with Alt.
+  // AltGr types characters, and looks like Ctrl+Alt on Windows.
   if (event.isComposing || event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
-  const among = (keys: string) => keys.split(' ').includes(key);
-  // The other command key does nothing here; an app that passes for one of a Mac's has uses for it.
+  const isOneOf = (keys: string) => keys.split(' ').includes(key);
+  // Includes the Command key on other systems, where it does nothing, because the app can be shown as on a Mac.
   if (event.metaKey || (event.ctrlKey && !MAC)) {
     const { target } = event;
-    if (target instanceof HTMLElement && target.isContentEditable && among(FORMATTING))
+    if (target instanceof HTMLElement && target.isContentEditable && isOneOf(FORMATTING))
       return false;
-    return !among(event.shiftKey ? EDITING_WITH_SHIFT : EDITING);
+    return !isOneOf(event.shiftKey ? EDITING_WITH_SHIFT : EDITING);
   }
-  if (event.altKey) return !MAC && among(COMMANDS_WITH_ALT);
+  if (event.altKey) return !MAC && isOneOf(COMMANDS_WITH_ALT);
   return /^(f\d+|browser.*)$/.test(key) || (key === 'escape' && event.shiftKey);
 }

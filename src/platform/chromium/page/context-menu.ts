@@ -1,6 +1,6 @@
 import type { ContextTarget } from '../bridge-channel.ts';
 
-/** What a person has clicked on with the right button, and what can be done with it. */
+/** Describes the element under a right click, and the commands that it supports. */
 export function describeTarget(event: MouseEvent): ContextTarget {
   const path = event.composedPath();
   const [target] = path;
@@ -24,7 +24,7 @@ export function describeTarget(event: MouseEvent): ContextTarget {
       paste: editable,
       selectAll: true,
     },
-    // In device pixels, which do not change with the page's zoom.
+    // Device pixels do not depend on the page's zoom.
     x: event.clientX * devicePixelRatio,
     y: event.clientY * devicePixelRatio,
   };
@@ -32,7 +32,7 @@ export function describeTarget(event: MouseEvent): ContextTarget {
 
 function textField(target: EventTarget | undefined) {
   if (target instanceof HTMLTextAreaElement) return target;
-  // Only a field for text has a selection, be it an empty one.
+  // `selectionStart` is null for inputs that are no text fields.
   return target instanceof HTMLInputElement && target.selectionStart !== null ? target : undefined;
 }
 

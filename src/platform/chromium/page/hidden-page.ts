@@ -1,16 +1,16 @@
 import type { HiddenPageHost } from '../../platform.ts';
 import { decodePlainData, encodePlainData } from '../plain-data.ts';
 
-/** Given by the process, as this script's surroundings. */
+/** Provided by the code around this script. */
 declare const runAppScript: (host: HiddenPageHost) => void;
-/** The browser's way to the process. */
+/** Sends a message to the process. The browser adds this function to the page. */
 declare const tellProcess: (text: string) => void;
 
-let hear: (message: unknown) => void = () => {};
-Object.assign(globalThis, { receive: (text: string) => hear(decodePlainData(text)) });
+let onMessage: (message: unknown) => void = () => {};
+Object.assign(globalThis, { receive: (text: string) => onMessage(decodePlainData(text)) });
 runAppScript({
   tell: (message) => tellProcess(encodePlainData(message)),
   onMessage(listener) {
-    hear = listener;
+    onMessage = listener;
   },
 });

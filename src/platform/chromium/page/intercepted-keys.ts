@@ -1,24 +1,24 @@
 import type { KeyModifier } from '../../../common/keys.ts';
 import type { InterceptedKey } from '../bridge-channel.ts';
 
-const MODIFIERS: readonly (readonly [KeyModifier, sign: string])[] = [
+const MODIFIER_NAMES: readonly (readonly [KeyModifier, sign: string])[] = [
   ['alt', 'Alt'],
   ['control', 'Control'],
   ['meta', 'Meta'],
   ['shift', 'Shift'],
 ];
-/** Without another word for so long, there is nobody any more to whom keys could be told. */
-const LONGEST_KEEPING = 3000;
+/** Interception ends after this time without a new call, in case the process has ended. */
+const INTERCEPTION_LIMIT_MS = 3000;
 
 /**
- * While the program has the keyboard for an input of its own, a person's keys go to the process, and no
- * page hears of them. Registered before any script of the page.
+ * Intercepts the user's keys while the agent borrows the focus, and reports them to the process. Call before any
+ * script of the page, so that the page never sees these keys. Returns a function that starts and stops this.
  */
-export function interceptUserKeys(tell: (stray: InterceptedKey) => void) {
-  let kept = false;
+export function interceptUserKeys(report: (key: InterceptedKey) => void) {
+  let isIntercepting = false;
   let expected: string[] = [];
   let isElsewhere = false;
-  /** Of the expected ones, until they come up. */
+  /** Expected keys that are pressed and not released yet. */
   const down = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const isExpected = ({ type, key }: KeyboardEvent) => {
@@ -28,31 +28,32 @@ export function interceptUserKeys(tell: (stray: InterceptedKey) => void) {
     down.add(key);
     return true;
   };
-  const keep = (event: KeyboardEvent) => {
-    // What an input method takes cannot be pressed again.
-    if (!kept || !event.isTrusted || event.key === 'Process' || isExpected(event)) return;
+  const onKey = (event: KeyboardEvent) => {
+    // "Process" is a key that an input method has handled. It could not be sent again.
+    if (!isIntercepting || !event.isTrusted || event.key === 'Process' || isExpected(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (event.type === 'keydown') tell(toInterceptedKey(event));
+    if (event.type === 'keydown') report(toInterceptedKey(event));
   };
-  /** The program's text comes without a key, and those of a person are kept. */
-  const refuse = (event: InputEvent) => {
-    if (!kept || !isElsewhere || !event.isTrusted || event.inputType !== 'insertText') return;
+  /** Blocks text that arrives without a key, because it is the agent's and meant for another page. */
+  const onInput = (event: InputEvent) => {
+    if (!isIntercepting || !isElsewhere || !event.isTrusted || event.inputType !== 'insertText')
+      return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  addEventListener('beforeinput', refuse, { capture: true });
-  addEventListener('keydown', keep, { capture: true });
-  addEventListener('keyup', keep, { capture: true });
+  addEventListener('beforeinput', onInput, { capture: true });
+  addEventListener('keydown', onKey, { capture: true });
+  addEventListener('keyup', onKey, { capture: true });
 
-  /** All but those that the program sends, in their order; without any, it sends its input elsewhere. */
-  return (keeps: boolean, ownKeys?: readonly string[]): void => {
+  /** `ownKeys` are the agent's own keys, in their order. They are undefined if its input is for another page. */
+  return (intercepts: boolean, ownKeys?: readonly string[]): void => {
     clearTimeout(timer);
-    if (keeps)
+    if (intercepts)
       timer = setTimeout(() => {
-        kept = false;
-      }, LONGEST_KEEPING);
-    kept = keeps;
+        isIntercepting = false;
+      }, INTERCEPTION_LIMIT_MS);
+    isIntercepting = intercepts;
     expected = [...(ownKeys ?? [])];
     isElsewhere = ownKeys === undefined;
   };
@@ -60,7 +61,7 @@ export function interceptUserKeys(tell: (stray: InterceptedKey) => void) {
 
 export function toInterceptedKey(event: KeyboardEvent): InterceptedKey {
   const { key, timeStamp } = event;
-  const modifiers = MODIFIERS.filter(([, sign]) => event.getModifierState(sign)).map(
+  const modifiers = MODIFIER_NAMES.filter(([, sign]) => event.getModifierState(sign)).map(
     ([name]) => name,
   );
   const isCommand =

@@ -1,43 +1,46 @@
-/** By then each part of the window has told of a change. */
-const PASSING_MS = 300;
+/** Time for all parts of the window to report a change of the focus. */
+const REPORT_DELAY_MS = 300;
 
-/** After a click in a view, the browser goes on naming what had the keyboard before that. */
-let taker: Element | null = null;
-/** What lends it to a view now. */
-let lender: Element | null = null;
+/**
+ * View that has the focus, according to its page. After a click in a view, `document.activeElement` still names
+ * the element that had the focus before.
+ */
+let focusedView: Element | null = null;
+/** Element that gets the focus back when the agent's input is done. */
+let owner: Element | null = null;
 let clickedAt = Number.NEGATIVE_INFINITY;
 let returnedAt = Number.NEGATIVE_INFINITY;
 
 addEventListener('focusin', () => {
-  taker = null;
+  focusedView = null;
 });
 
-/** The view has the keyboard, as its page says; by a person's click, if it was one. */
+/** Call when the page in a view reports that it has the focus. */
 export function recordKeyboardFocus(view: HTMLElement, byClick: boolean): void {
   const now = performance.now();
   if (!byClick) {
-    // What was given it back may tell so only after a person has clicked elsewhere.
-    if (now - clickedAt > PASSING_MS) taker = view;
+    // A view that got the focus back may report that late, when the user has already clicked elsewhere.
+    if (now - clickedAt > REPORT_DELAY_MS) focusedView = view;
     return;
   }
-  taker = view;
+  focusedView = view;
   clickedAt = now;
-  // The click came while another view had borrowed it, and perhaps before that one gave it back.
-  if (lender) lender = view;
-  else if (now - returnedAt < PASSING_MS) view.focus();
+  // The user has clicked while the agent had borrowed the focus for another view, or just after that.
+  if (owner) owner = view;
+  else if (now - returnedAt < REPORT_DELAY_MS) view.focus();
 }
 
-/** False when something holds it, as an open message does. */
+/** Gives the view the focus until `returnKeyboardFocus`. Returns false if that fails, such as during a message. */
 export function borrowKeyboardFocus(view: HTMLElement): boolean {
-  lender = taker ?? document.activeElement;
+  owner = focusedView ?? document.activeElement;
   view.focus();
   return document.activeElement === view;
 }
 
-/** Answers whose it is. */
+/** Ends the loan, and returns the element that must get the focus back. */
 export function returnKeyboardFocus(): Element | null {
-  const owner = lender;
-  lender = null;
+  const element = owner;
+  owner = null;
   returnedAt = performance.now();
-  return owner;
+  return element;
 }

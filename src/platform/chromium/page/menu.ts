@@ -2,10 +2,10 @@ import type { MenuRow } from '../../menu/menus.ts';
 import type { MenuPosition } from '../outer-channel.ts';
 import { pageBounds } from './views.ts';
 
-/** Between a menu and the window's edge. */
+/** Distance between a menu and the window's edge. */
 const MARGIN = 6;
 
-/** The button that opens the application's menu. */
+/** Creates the button that opens the application menu. */
 export function createMenuButton(open: () => void): HTMLElement {
   const button = document.createElement('button');
   button.className = 'menu-button';
@@ -15,7 +15,7 @@ export function createMenuButton(open: () => void): HTMLElement {
   return button;
 }
 
-/** Shows a menu over the window until a row is chosen, or the person turns to something else in it. */
+/** Shows a menu until the user chooses a row or closes it. Returns the index of the row, or null. */
 export async function showMenu(
   rows: readonly MenuRow[],
   place: MenuPosition,
@@ -33,12 +33,12 @@ export async function showMenu(
       menu.append(parent);
     } else parent.append(createRow(row, () => menu.close(String(index))));
   }
-  menu.addEventListener('keydown', (event) => moveByKey(menu, event));
+  menu.addEventListener('keydown', (event) => moveFocus(menu, event));
   document.body.append(menu);
   menu.showModal();
-  // Nothing is marked before the person turns to it, or a key too many would choose it.
+  // Without a focused row, pressing Enter once too often chooses nothing.
   menu.focus();
-  position(menu, place);
+  setPosition(menu, place);
 
   await new Promise((resolve) => menu.addEventListener('close', resolve));
   menu.remove();
@@ -65,7 +65,7 @@ function createRow(row: Exclude<MenuRow, { type: 'title' }>, choose: () => void)
   item.ariaKeyShortcuts = row.key;
   item.append(textElement('span', row.text), textElement('kbd', row.key));
   item.addEventListener('click', choose);
-  // One thing is marked, whether the mouse leads or the keys.
+  // The mouse moves the focus, too, so that only one row is highlighted.
   item.addEventListener('pointermove', () => item.focus());
   return item;
 }
@@ -76,20 +76,20 @@ function textElement(name: 'h2' | 'span' | 'kbd', text: string): HTMLElement {
   return element;
 }
 
-/** Every menu stays within the window, and one at the pointer begins there. */
-function position(menu: HTMLElement, place: MenuPosition): void {
+/** Moves the menu below its button or to the pointer, and keeps it within the window. */
+function setPosition(menu: HTMLElement, place: MenuPosition): void {
   const { width, height } = menu.getBoundingClientRect();
   const button = document.querySelector('.menu-button')?.getBoundingClientRect();
   const page = pageBounds();
   const left = place === 'button' ? (button?.left ?? 0) : page.left + place.x / devicePixelRatio;
   const top = place === 'button' ? (button?.bottom ?? 0) : page.top + place.y / devicePixelRatio;
-  const within = (wanted: number, size: number, whole: number) =>
-    `${Math.max(MARGIN, Math.min(wanted, whole - size - MARGIN)) / menu.currentCSSZoom}px`;
-  menu.style.left = within(left, width, innerWidth);
-  menu.style.top = within(top, height, innerHeight);
+  const clamp = (offset: number, size: number, whole: number) =>
+    `${Math.max(MARGIN, Math.min(offset, whole - size - MARGIN)) / menu.currentCSSZoom}px`;
+  menu.style.left = clamp(left, width, innerWidth);
+  menu.style.top = clamp(top, height, innerHeight);
 }
 
-function moveByKey(menu: HTMLElement, event: KeyboardEvent): void {
+function moveFocus(menu: HTMLElement, event: KeyboardEvent): void {
   const items = [...menu.querySelectorAll<HTMLElement>('button:enabled')];
   const now = items.findIndex((item) => item.matches(':focus'));
   const next = { ArrowDown: now + 1, ArrowUp: now < 0 ? -1 : now - 1, Home: 0, End: -1 }[event.key];

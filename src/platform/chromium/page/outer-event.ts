@@ -1,6 +1,6 @@
 import type { OuterEvent } from '../outer-channel.ts';
 
-/** The browser's way from the outer page to the process. */
+/** Sends a message to the process. The browser adds this function to the outer page. */
 declare const tellProcess: (text: string) => void;
 
 export function sendOuterEvent(event: OuterEvent): void {

@@ -17,7 +17,7 @@ body { position: relative; width: 100%; height: 100%; margin: 0; }
 .view[data-layer="over"] { z-index: 3; app-region: no-drag; }
 .view[data-layer="in"] { z-index: 1; app-region: no-drag; }
 .view[data-layer="behind"] { z-index: -1; }
-/* What a view shows has a zoom of its own. */
+/* Views have a zoom of their own. */
 controlledframe {
   display: block;
   width: 100%;
@@ -36,7 +36,7 @@ controlledframe {
   color: light-dark(#5d615c, #a8a9a4);
   app-region: drag;
 }
-/* Without its edge the window has the buttons a little lower. */
+/* A maximized window has no edge, and its buttons are a little lower. */
 @media (display-state: maximized) {
   .drag-strip { line-height: 28px; }
 }
@@ -62,7 +62,7 @@ controlledframe {
   margin: auto;
   background: linear-gradient(currentColor 1.5px, #0000 0) 0 0 / 100% 3.75px;
 }
-/* Over the page, in the corner that a Mac has for the window's buttons. */
+/* Above the page, in the corner where a Mac has the window's buttons. */
 .over-page .menu-button { inset: 7px auto auto 12px; height: 34px; border-radius: 10px; }
 .over-page.real-mac .menu-button { left: 76px; }
 .menu-button:hover, .menu-button:has(~ .application[open]) { background: light-dark(#00000010, #ffffff16); }
@@ -117,7 +117,7 @@ dialog button.default {
 dialog button.default:hover { background: light-dark(#184a3f, #b0e2d3); }
 dialog button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: 2px; }
 
-/* Over its view, and below the menus of the window. */
+/* Above its view and below the menus of the window. */
 .page-dialog { z-index: 2; box-sizing: border-box; padding: 20px; overflow: auto; }
 .page-dialog dialog {
   position: static;
@@ -181,7 +181,7 @@ dialog.menu button:focus { outline: 0; background: light-dark(#1f5c4e, #2f6f60);
 .alone .view, .alone .menu-button { display: none; }
 .alone dialog {
   width: 100%;
-  /* Nearly the window's, which is a speck when the height of the text is asked for. */
+  /* Nearly the final width, because the window is still tiny when the height of the text is measured. */
   min-width: 470px;
   max-width: none;
   max-height: none;

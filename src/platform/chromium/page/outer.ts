@@ -7,18 +7,19 @@ import { createMessageDialog } from './message-dialog.ts';
 import { sendOuterEvent } from './outer-event.ts';
 import { outerStyle } from './outer-style.ts';
 import { pressedKey } from './shortcuts.ts';
-import { followTyping } from './typing.ts';
+import { reportTyping } from './typing.ts';
 import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
 
-/** Given by the process, as this script's surroundings. */
+/** Provided by the code around this script. */
 declare const options: OuterPageOptions;
 
-/** Where a page without a title bar above it moves the window, except by its controls. */
+/** Height of the area at the top of a page without a title bar by which the user moves the window. */
 const DRAG_HEIGHT = 36;
-/** As high as the window's buttons, which the browser draws. */
+/** Height of the window's buttons, which the browser draws. */
 const TITLE_BAR_HEIGHT = 28;
+/** Width of a window that only shows a message. */
 const ALONE_WIDTH = 480;
 
 document.title = options.name;
@@ -43,39 +44,41 @@ document.body.replaceChildren(dragStrip, pageControls);
 if (options.menuButton)
   document.body.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
 
-// Also when the window comes forward.
+// This also happens when the window itself receives the focus.
 addEventListener('focus', () => {
   if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement)) focusPage();
 });
-// A page can take it from what has opened over it since: it was given it a moment ago, or a quick hand has
-// clicked once more where the page still was. That click has to be over first.
+// A page can take the focus from a message or menu that has just opened over it: because it received the focus a
+// moment ago, or because of a quick second click. The timer waits for the end of that click.
 addEventListener('blur', () => {
   setTimeout(() => {
-    const opened = document.querySelector<HTMLElement>('dialog:modal');
-    const buttons = [...(opened?.querySelectorAll('button') ?? [])];
-    // Whoever only turns to another program comes back to the button that they had reached.
-    const reached = buttons.find((button) => button === document.activeElement);
-    const rightful = reached ?? buttons.find(({ autofocus }) => autofocus) ?? opened;
-    // One that has it as far as this document knows would not take it again.
-    rightful?.blur();
-    rightful?.focus();
-    if (!opened) returnFocusToDialog();
+    const modal = document.querySelector<HTMLElement>('dialog:modal');
+    const buttons = [...(modal?.querySelectorAll('button') ?? [])];
+    // A user who switches to another program returns to the same button.
+    const focusedButton = buttons.find((button) => button === document.activeElement);
+    const target = focusedButton ?? buttons.find(({ autofocus }) => autofocus) ?? modal;
+    // This document still considers the element focused, and would otherwise ignore `focus()`.
+    target?.blur();
+    target?.focus();
+    if (!modal) returnFocusToDialog();
   });
 });
 addEventListener('keydown', (event) => {
-  const typed = inPageDialog(event.target);
-  // On its way between two views the keyboard is nowhere.
+  const isInDialog = inPageDialog(event.target);
+  // While the focus moves between two views, neither of them receives the key.
   if (event.target instanceof Element && event.target.matches('body, controlledframe')) {
     sendOuterEvent({ type: 'stray-key', ...toInterceptedKey(event) });
   }
-  if (typed ? !isBrowserShortcut(event) : ['Tab', 'Enter', 'Escape', ' '].includes(event.key)) {
+  if (
+    isInDialog ? !isBrowserShortcut(event) : ['Tab', 'Enter', 'Escape', ' '].includes(event.key)
+  ) {
     return;
   }
-  // The rest are commands to the browser, which have no meaning in this window.
+  // All other keys would be shortcuts of the browser.
   event.preventDefault();
-  if (typed) sendOuterEvent({ type: 'key', pressed: pressedKey(event) });
+  if (isInDialog) sendOuterEvent({ type: 'key', pressed: pressedKey(event) });
 });
-followTyping((typing) => sendOuterEvent({ type: 'typing', typing }));
+reportTyping((typing) => sendOuterEvent({ type: 'typing', typing }));
 const refuseZoom = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
@@ -98,16 +101,16 @@ function setColors(look: WindowColors): void {
   background = look.background;
   document.documentElement.style.colorScheme = look.dark ? 'dark' : 'light';
   document.documentElement.style.background = background;
-  colorEdge();
+  updateThemeColor();
 }
 
-/** The browser takes the colour of the window's edge and buttons from it. */
-function colorEdge(): void {
-  const behindMessage = document.querySelector('[role=alertdialog]:modal') !== null;
-  themeColor.content = behindMessage ? dimmed(background) : background;
+/** Sets the theme color, which the browser uses for the window's edge and buttons. */
+function updateThemeColor(): void {
+  const isBehindMessage = document.querySelector('[role=alertdialog]:modal') !== null;
+  themeColor.content = isBehindMessage ? dimmed(background) : background;
 }
 
-/** A colour as it looks behind a message. */
+/** Returns the color as it looks behind a message. */
 function dimmed(color: string): string {
   return color.replace(/[\da-f]{2}/gi, (part) =>
     Math.round(Number.parseInt(part, 16) * 0.7)
@@ -145,10 +148,10 @@ const operations: OuterOperations = {
     const dialog = createMessageDialog(message);
     document.body.append(dialog.element);
     dialog.element.showModal();
-    colorEdge();
+    updateThemeColor();
     const answer = await dialog.answer;
     dialog.element.remove();
-    colorEdge();
+    updateThemeColor();
     focusPage();
     return answer;
   },

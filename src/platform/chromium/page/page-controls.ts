@@ -3,39 +3,39 @@ import type { Bounds } from '../../platform.ts';
 const CONTROLS =
   'a, button, input, select, textarea, summary, video, canvas, iframe, [role=button], [role=tab], ' +
   '[role=menuitem], [contenteditable], [tabindex], [data-ravk-no-drag]';
-/** A little more than the strip that moves the window, so that its controls are known in time. */
+/** Height of the checked area. It is larger than the one that moves the window, for controls that scroll there. */
 const TOP_HEIGHT = 90;
 
-/** The window is moved by the top of the page, except where the page has something to press. */
-export function followControls(tell: (boxes: readonly Bounds[]) => void): void {
-  let told = '';
+/** Reports the areas of all controls at the top of the page, because the user must not move the window by them. */
+export function reportControls(report: (boxes: readonly Bounds[]) => void): void {
+  let reported = '';
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const follow = () => {
+  const update = () => {
     timer = undefined;
     const boxes: Bounds[] = [];
     for (const control of document.querySelectorAll(CONTROLS)) {
       const { x, y, width, height } = control.getBoundingClientRect();
       if (y >= TOP_HEIGHT || y + height <= 0 || width === 0) continue;
-      // In device pixels, which do not change with the page's zoom.
+      // Device pixels do not depend on the page's zoom.
       const scale = devicePixelRatio;
       boxes.push({ x: x * scale, y: y * scale, width: width * scale, height: height * scale });
     }
     const text = JSON.stringify(boxes);
-    if (text !== told) tell(boxes);
-    told = text;
+    if (text !== reported) report(boxes);
+    reported = text;
   };
-  const soon = () => {
-    if (timer === undefined) timer = setTimeout(follow, 50);
+  const scheduleUpdate = () => {
+    if (timer === undefined) timer = setTimeout(update, 50);
   };
-  addEventListener('load', soon);
-  addEventListener('resize', soon);
-  addEventListener('click', soon);
-  // What opens by itself mostly takes the keyboard.
-  addEventListener('focusin', soon);
+  addEventListener('load', scheduleUpdate);
+  addEventListener('resize', scheduleUpdate);
+  addEventListener('click', scheduleUpdate);
+  // A dialog that opens by itself usually takes the focus.
+  addEventListener('focusin', scheduleUpdate);
   addEventListener(
     'pointermove',
     ({ clientY }) => {
-      if (clientY < TOP_HEIGHT) soon();
+      if (clientY < TOP_HEIGHT) scheduleUpdate();
     },
     { passive: true },
   );

@@ -2,20 +2,19 @@ import type { PageBridgeHost } from '../../platform.ts';
 import type { MessagePart, PageMessage, PageStartData, ProcessMessage } from '../bridge-channel.ts';
 import { createPlainDataReader } from '../plain-data-reader.ts';
 
-/** Given by the process, as this script's surroundings: the event's name, and the app's script. */
+/** Provided by the code around this script: the name of the event, and the app's bridge script. */
 declare const handOver: string;
 declare const runBridgeScript: (host: PageBridgeHost) => void;
 
 type Listener = (...values: readonly unknown[]) => void;
-interface Waiting {
+interface PendingRequest {
   readonly resolve: (value: unknown) => void;
   readonly reject: (error: Error) => void;
 }
 
 /*
- * The page's scripts share this world and can replace whatever a global name or a prototype leads
- * to. So everything used after this script's first run is taken now, kept in lists without a
- * prototype, and called without looking anything up on an object of the page.
+ * The page's scripts share this world, and can replace globals and prototypes. So everything that this script
+ * uses later is read now, kept in objects without a prototype, and called without a lookup on a page's object.
  */
 const { apply } = Reflect;
 const { create, freeze } = Object;
@@ -33,25 +32,25 @@ function getterOf(prototype: object, name: string): () => unknown {
 
 if (window === window.top) {
   const { port1: port, port2 } = new MessageChannel();
-  let beginning: PageStartData | undefined;
-  // The private world takes the first event and answers with the second, before this line ends.
+  let startData: PageStartData | undefined;
+  // The private script receives the first event, and sends the second one before `dispatchEvent` returns.
   addEventListener(
     handOver,
     (event) => {
       event.stopImmediatePropagation();
-      beginning = (event as MessageEvent<PageStartData>).data;
+      startData = (event as MessageEvent<PageStartData>).data;
     },
     { once: true },
   );
   dispatchEvent(new MessageEvent(handOver, { ports: [port2] }));
-  if (beginning) {
-    followErrors(port);
-    runBridgeScript(createHost(port, beginning));
+  if (startData) {
+    reportErrors(port);
+    runBridgeScript(createHost(port, startData));
   }
 }
 
-/** Only in the page's own world is anybody told of them. */
-function followErrors(port: MessagePort): void {
+/** Reports uncaught errors, because these events only fire in the page's own world. */
+function reportErrors(port: MessagePort): void {
   const tell = (text: string, source: string) => {
     const message: PageMessage = { type: 'error', text, source };
     apply(send, port, [message]);
@@ -62,10 +61,10 @@ function followErrors(port: MessagePort): void {
   );
 }
 
-function createHost(port: MessagePort, beginning: PageStartData): PageBridgeHost {
-  const waiting: Record<number, Waiting> = create(null);
+function createHost(port: MessagePort, startData: PageStartData): PageBridgeHost {
+  const requests: Record<number, PendingRequest> = create(null);
   const listeners: Record<string, Record<string, Listener>> = create(null);
-  /** By the number of the message that is coming. */
+  /** Readers of incomplete messages, by message ID. */
   const readers: Record<number, ReturnType<typeof createPlainDataReader>> = create(null);
   let count = 0;
 
@@ -79,31 +78,31 @@ function createHost(port: MessagePort, beginning: PageStartData): PageBridgeHost
     if (message.type === 'push') {
       const subscribed = listeners[message.channel];
       if (!subscribed) return;
-      // A plain loop over keys: an iterator would be the page's.
+      // A "for of" loop would use the iterator of the page's own arrays, which its scripts can replace.
       for (const key in subscribed) tellListener(subscribed[key], message.values);
       return;
     }
-    const request = waiting[message.id];
-    delete waiting[message.id];
+    const request = requests[message.id];
+    delete requests[message.id];
     if (message.type === 'answer') request?.resolve(message.value);
     else request?.reject(new NativeError(message.message));
   };
 
   return freeze({
-    ...beginning,
+    ...startData,
     request(channel: string, values: readonly unknown[]) {
       return new NativePromise<unknown>((resolve, reject) => {
         count += 1;
         const message: PageMessage = { type: 'request', id: count, channel, values };
         apply(send, port, [message]);
-        waiting[count] = { resolve, reject };
+        requests[count] = { resolve, reject };
       });
     },
     pathOf(file: object) {
       return new NativePromise<string>((resolve, reject) => {
         count += 1;
         apply(send, port, [{ type: 'file', id: count, file }]);
-        waiting[count] = { resolve: resolve as Waiting['resolve'], reject };
+        requests[count] = { resolve: resolve as PendingRequest['resolve'], reject };
       });
     },
     subscribe(channel: string, listener: Listener) {

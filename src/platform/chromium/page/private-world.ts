@@ -13,84 +13,84 @@ import {
 import { blockBrowserCommands, interceptWheelZoom } from './browser-commands.ts';
 import { describeTarget } from './context-menu.ts';
 import { interceptUserKeys } from './intercepted-keys.ts';
-import { followControls } from './page-controls.ts';
+import { reportControls } from './page-controls.ts';
 import { createReceiver } from './receiver.ts';
 import { separateClipboard } from './separate-clipboard.ts';
 import { interceptShortcuts, pressedKey } from './shortcuts.ts';
-import { followTyping } from './typing.ts';
+import { reportTyping } from './typing.ts';
 
-/** Given by the process, as this script's surroundings. */
+/** Provided by the code around this script. */
 declare const options: PrivateWorldOptions;
-/** The way to the process. It exists in this world alone, from a moment after the page's beginning. */
+/** Sends a message to the process. Only exists in this isolated world, and only after `connect`. */
 declare const tellProcess: (text: string) => void;
 
-/** A little over 8 MiB of bytes. More comes in pieces, or the window would stand still. */
-const LONGEST_MESSAGE = 12_000_000;
-const LONGEST_TITLE = 1000;
+/** Limit in characters, for a little more than 8 MiB of bytes. A longer message would freeze the window. */
+const MESSAGE_LIMIT = 12_000_000;
+const TITLE_LIMIT = 1000;
 
-/** Told before there was a way to tell it. */
-let early: string[] | undefined = [];
+/** Messages from before `connect`. */
+let earlyMessages: string[] | undefined = [];
 
-function tell(message: PageMessage): void {
-  tellText(encodePlainData(message));
+function send(message: PageMessage): void {
+  sendText(encodePlainData(message));
 }
 
-function tellText(text: string): void {
-  if (early) early.push(text);
+function sendText(text: string): void {
+  if (earlyMessages) earlyMessages.push(text);
   else tellProcess(text);
 }
 
 Object.assign(globalThis, {
   connect() {
-    const waiting = early ?? [];
-    early = undefined;
+    const waiting = earlyMessages ?? [];
+    earlyMessages = undefined;
     for (const text of waiting) tellProcess(text);
   },
 });
-// A frame in the page gets no bridge.
+// Frames have no bridge.
 if (window === window.top) {
   Object.assign(globalThis, {
-    interceptUserKeys: interceptUserKeys((stray) => tell({ type: 'stray-key', ...stray })),
+    interceptUserKeys: interceptUserKeys((stray) => send({ type: 'stray-key', ...stray })),
   });
   if (!options.bridge) {
     followTitle();
-    blockNewWindowForms((address) => tell({ type: 'form', address }));
+    blockNewWindowForms((address) => send({ type: 'form', address }));
   } else if (location.protocol.startsWith('http')) {
-    // Not in the browser's page for a failed load, nor in the empty one after it: both are left at
-    // once, and a question still open there can end the browser.
+    // The browser's error page, and the empty one after it, are left at once. A dialog that is still open there
+    // can crash the browser, so they get no bridge.
     connectPageWorld(options.bridge);
   }
-  blockExternalNavigations((address) => tell({ type: 'program', address }));
+  blockExternalNavigations((address) => send({ type: 'program', address }));
   Object.assign(globalThis, { tellFrameFocus: followFocus() });
-  followTyping((typing) => tell({ type: 'typing', typing }));
-  if (options.movesWindow) followControls((boxes) => tell({ type: 'controls', boxes }));
+  reportTyping((typing) => send({ type: 'typing', typing }));
+  if (options.movesWindow) reportControls((boxes) => send({ type: 'controls', boxes }));
 } else blockMailLinks();
-keepFocus();
+restoreFocus();
 if (options.shortcuts) {
-  interceptShortcuts(options.shortcuts, (key) => tell({ type: 'shortcut', key }));
+  interceptShortcuts(options.shortcuts, (key) => send({ type: 'shortcut', key }));
 }
 if (!options.bridge) {
   Object.assign(globalThis, {
     separateClipboard: separateClipboard((text) => {
-      // A frame has no way to the process, and keeps it for itself.
-      if (window === window.top) tell({ type: 'copied', text });
+      // In a web page, a frame cannot reach the process, and keeps the text for itself.
+      if (window === window.top) send({ type: 'copied', text });
     }),
   });
 }
 const zoom = (larger: boolean) => {
-  // In a stranger's page, a frame has no way to the process.
-  if (options.isAppPage || window === window.top) tell({ type: 'wheel-zoom', larger });
+  // In a web page, a frame cannot reach the process.
+  if (options.isAppPage || window === window.top) send({ type: 'wheel-zoom', larger });
 };
 interceptWheelZoom(zoom, options);
 blockBrowserCommands((event) => {
-  // In a stranger's page the program presses keys too, and must not command the app.
+  // In a web page, the agent presses keys, too, and they must not be commands for the app.
   if (!options.isAppPage) return;
-  if (event instanceof KeyboardEvent) tell({ type: 'key', pressed: pressedKey(event) });
-  else tell({ type: 'context-menu', target: describeTarget(event) });
+  if (event instanceof KeyboardEvent) send({ type: 'key', pressed: pressedKey(event) });
+  else send({ type: 'context-menu', target: describeTarget(event) });
 });
 
-function connectPageWorld(words: PageBridgeSecrets): void {
-  const answer = prompt(words.startRequest);
+function connectPageWorld(secrets: PageBridgeSecrets): void {
+  const answer = prompt(secrets.startRequest);
   if (answer === null) return;
   const beginning = decodePlainData(answer) as PageStartData;
   const handOver = (event: Event) => {
@@ -104,7 +104,7 @@ function connectPageWorld(words: PageBridgeSecrets): void {
     }: MessageEvent<PageMessage & { file?: File }>) => {
       if (message.type === 'file') files.set(message.id, file);
       const text = encodePlainData(message);
-      if (text.length <= LONGEST_MESSAGE) tellText(text);
+      if (text.length <= MESSAGE_LIMIT) sendText(text);
       else if (message.type === 'request') receiver.refuse(message.id, 'Too much at once.');
     };
     Object.assign(globalThis, {
@@ -115,42 +115,42 @@ function connectPageWorld(words: PageBridgeSecrets): void {
       },
       ...receiver,
     });
-    dispatchEvent(new MessageEvent(words.handOver, { data: beginning }));
+    dispatchEvent(new MessageEvent(secrets.handOver, { data: beginning }));
   };
-  addEventListener(words.handOver, handOver, { once: true, capture: true });
+  addEventListener(secrets.handOver, handOver, { once: true, capture: true });
 }
 
-/** Answers what tells it once more for a frame: nobody hears when a person comes back to one. */
+/** Reports the page's focus. Returns a function that reports it again if a frame has the focus: frames fire no event. */
 function followFocus(): () => void {
-  const follow = () => tell({ type: 'focus', focused: document.hasFocus() });
+  const follow = () => send({ type: 'focus', focused: document.hasFocus() });
   addEventListener('focus', follow);
   addEventListener('blur', follow);
   follow();
-  addEventListener('pointerdown', () => tell({ type: 'press' }), { capture: true });
+  addEventListener('pointerdown', () => send({ type: 'press' }), { capture: true });
   return () => {
     if (document.activeElement instanceof HTMLIFrameElement) follow();
   };
 }
 
 /**
- * The keyboard comes back to the page, as from a menu that closes. It belongs to what had it, also in a
- * frame: there the browser forgets the field, and in the page the frame.
+ * Restores the focused element when the page receives the focus again, such as after a menu. Without this, the
+ * browser forgets the focused frame in a page, and the focused field in a frame.
  */
-function keepFocus(): void {
+function restoreFocus(): void {
   let hasKeyboard = document.hasFocus();
   let focused: EventTarget | null = null;
-  /** The field loses it just before its frame does. */
-  let left: EventTarget | null = null;
+  /** Element that has lost the focus just now. A field loses it before its frame does. */
+  let lastFocused: EventTarget | null = null;
   const isNowhere = () => document.activeElement === document.body;
   const leave = ({ target }: Event) => {
-    left = target;
+    lastFocused = target;
     setTimeout(() => {
-      left = null;
+      lastFocused = null;
     });
   };
   addEventListener('focusout', leave, { capture: true });
   addEventListener('blur', () => {
-    if (hasKeyboard) focused = isNowhere() ? left : document.activeElement;
+    if (hasKeyboard) focused = isNowhere() ? lastFocused : document.activeElement;
     hasKeyboard = false;
   });
   const forget = () => {
@@ -160,13 +160,13 @@ function keepFocus(): void {
   const giveBack = () => {
     const owner = isNowhere() ? focused : document.activeElement;
     if (!hasKeyboard || !(owner instanceof HTMLElement)) return;
-    // The page still names a frame that has lost it to the page itself.
+    // The browser still reports the frame as focused, though the page itself has the focus.
     if (owner instanceof HTMLIFrameElement) owner.blur();
     owner.focus({ focusVisible: false });
   };
   addEventListener('focus', () => {
     hasKeyboard = true;
-    // Until this is over, the browser gives it to nobody else.
+    // During this event, the browser ignores `focus()`.
     setTimeout(giveBack);
   });
 }
@@ -174,8 +174,8 @@ function keepFocus(): void {
 function followTitle(): void {
   let told = '';
   const follow = () => {
-    const title = document.title.slice(0, LONGEST_TITLE);
-    if (title !== told) tell({ type: 'title', title });
+    const title = document.title.slice(0, TITLE_LIMIT);
+    if (title !== told) send({ type: 'title', title });
     told = title;
   };
   addEventListener('DOMContentLoaded', () => {

@@ -2,20 +2,20 @@ import type { MessagePart, ProcessMessage } from '../bridge-channel.ts';
 import { encodePlainData, splitText, unpackParts } from '../plain-data.ts';
 import type { PlainPart } from '../plain-data-reader.ts';
 
-/** Passes on to the page what the process tells it. An answer comes with the number of its request. */
+/** Passes messages of the process on to the page's own world. A response comes with the ID of its request. */
 export interface Receiver {
-  receive(text: string, answered?: number): void;
-  /** What is too large to be told. */
-  fetchContent(address: string, answered?: number): void;
+  receive(text: string, requestId?: number): void;
+  /** Fetches a message that is too large for `receive`. */
+  fetchContent(address: string, requestId?: number): void;
   refuse(request: number, reason: string): void;
 }
 
 export function createReceiver(port: MessagePort): Receiver {
   let messages = 0;
-  /** Settles when all that was lent so far has come. A list would else come after the news of it. */
-  let lent: Promise<unknown> = Promise.resolve();
+  /** Resolves when all earlier large messages have arrived. Pushes wait for it to keep their order. */
+  let earlierFetches: Promise<unknown> = Promise.resolve();
 
-  /** For the parts of one message. */
+  /** Returns a function that passes on the parts of one message. */
   function createPass(): (part: PlainPart) => void {
     messages += 1;
     const message = messages;
@@ -25,9 +25,9 @@ export function createReceiver(port: MessagePort): Receiver {
     };
   }
 
-  function receive(text: string, answered?: number): void {
+  function receive(text: string, requestId?: number): void {
     const pass = () => splitText(text).forEach(createPass());
-    if (answered === undefined) void lent.then(pass);
+    if (requestId === undefined) void earlierFetches.then(pass);
     else pass();
   }
 
@@ -39,21 +39,21 @@ export function createReceiver(port: MessagePort): Receiver {
   return {
     receive,
     refuse,
-    fetchContent(address, answered) {
-      const before = lent;
+    fetchContent(address, requestId) {
+      const before = earlierFetches;
       const pass = createPass();
       async function fetchAll(): Promise<void> {
-        for await (const part of unpackParts(await openLoan(address))) {
-          // With its last part the page has it.
-          if (part.name === '' && answered === undefined) await before;
+        for await (const part of unpackParts(await openContent(address))) {
+          // The page handles the message when its last part arrives.
+          if (part.name === '' && requestId === undefined) await before;
           pass(part);
         }
       }
-      lent = fetchAll().then(
+      earlierFetches = fetchAll().then(
         () => before,
         (error) => {
-          if (answered === undefined) console.error(error);
-          else refuse(answered, `The answer did not arrive: ${error}`);
+          if (requestId === undefined) console.error(error);
+          else refuse(requestId, `The answer did not arrive: ${error}`);
           return before;
         },
       );
@@ -61,9 +61,9 @@ export function createReceiver(port: MessagePort): Receiver {
   };
 }
 
-/** Answers how to read so many bytes of it, each time into memory of that size. */
-async function openLoan(address: string): Promise<(length: number) => Promise<Uint8Array>> {
-  // The page may have set another base for its addresses.
+/** Returns a function that reads the given number of bytes from the address. */
+async function openContent(address: string): Promise<(length: number) => Promise<Uint8Array>> {
+  // The page may have a `<base>` element, so a relative address would not work.
   const { ok, status, body } = await fetch(location.origin + address);
   if (!ok || !body) throw new Error(`status ${status}`);
   const reader = body.getReader({ mode: 'byob' });

@@ -1,17 +1,16 @@
-/** More than a person or an agent copies. */
-const LONGEST_TEXT = 1_000_000;
+/** Limit in characters. */
+const TEXT_LIMIT = 1_000_000;
 
 /**
- * While a program works with the page, what is copied there stays with the program, and only that is
- * pasted. Neither does the page write to the person's clipboard, nor read what they have copied. Registered
- * before any script of its own.
+ * Gives the agent a clipboard of its own while it works with the page, so that the page can neither change nor
+ * read the user's clipboard. Call before any script of the page. Returns a function that starts and stops this.
  */
-export function separateClipboard(tell: (copied: string) => void) {
-  let separate = false;
+export function separateClipboard(report: (copied: string) => void) {
+  let isSeparate = false;
   let copied = '';
 
-  /** The page's own handlers get an event of their own, and may answer it. */
-  function ask(event: ClipboardEvent, clipboardData: DataTransfer): boolean {
+  /** Replaces the event by one with other data. Returns true if the page has handled it. */
+  function replaceEvent(event: ClipboardEvent, clipboardData: DataTransfer): boolean {
     event.preventDefault();
     event.stopImmediatePropagation();
     const options = { bubbles: true, cancelable: true, composed: true };
@@ -20,30 +19,31 @@ export function separateClipboard(tell: (copied: string) => void) {
   }
 
   function copy(event: ClipboardEvent): void {
-    if (!separate || !event.isTrusted) return;
+    if (!isSeparate || !event.isTrusted) return;
     const data = new DataTransfer();
-    const answered = ask(event, data);
-    const text = answered ? data.getData('text/plain') : selectedText();
-    if (!answered && event.type === 'cut') document.execCommand('delete');
+    const isHandled = replaceEvent(event, data);
+    const text = isHandled ? data.getData('text/plain') : selectedText();
+    if (!isHandled && event.type === 'cut') document.execCommand('delete');
     if (text === '') return;
-    copied = text.slice(0, LONGEST_TEXT);
-    tell(copied);
+    copied = text.slice(0, TEXT_LIMIT);
+    report(copied);
   }
 
   function paste(event: ClipboardEvent): void {
-    if (!separate || !event.isTrusted) return;
+    if (!isSeparate || !event.isTrusted) return;
     const data = new DataTransfer();
     data.setData('text/plain', copied);
-    if (!ask(event, data) && copied !== '') document.execCommand('insertText', false, copied);
+    if (!replaceEvent(event, data) && copied !== '')
+      document.execCommand('insertText', false, copied);
   }
 
   addEventListener('copy', copy, { capture: true });
   addEventListener('cut', copy, { capture: true });
   addEventListener('paste', paste, { capture: true });
 
-  /** With what the program has copied in other documents. */
-  return (isSeparate: boolean, text: string): void => {
-    separate = isSeparate;
+  /** `text` is what the agent has copied in other documents. */
+  return (separate: boolean, text: string): void => {
+    isSeparate = separate;
     copied = text;
   };
 }

@@ -1,16 +1,19 @@
 import { isPrimaryKeyShortcut, type PressedKey } from '../../menu/keys.ts';
 import type { Shortcuts } from '../bridge-channel.ts';
 
-/** Keeps them from the page. One that is held down counts once. */
-export function interceptShortcuts({ system, keys }: Shortcuts, tell: (key: string) => void): void {
-  const take = (event: KeyboardEvent) => {
+/** Reports the app's own shortcuts and hides them from the page. A key that is held down is reported once. */
+export function interceptShortcuts(
+  { system, keys }: Shortcuts,
+  report: (key: string) => void,
+): void {
+  const onKeyDown = (event: KeyboardEvent) => {
     const shortcut = keys.find((key) => isPrimaryKeyShortcut(event, system, key));
     if (shortcut === undefined || !event.isTrusted) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (!event.repeat) tell(shortcut);
+    if (!event.repeat) report(shortcut);
   };
-  addEventListener('keydown', take, { capture: true });
+  addEventListener('keydown', onKeyDown, { capture: true });
 }
 
 export function pressedKey(event: KeyboardEvent): PressedKey {

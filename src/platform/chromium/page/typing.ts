@@ -1,21 +1,21 @@
-/** Between two keys of somebody who types. */
-const TYPING_PAUSE = 600;
+/** Time after the last key until the user counts as pausing. */
+const TYPING_PAUSE_MS = 600;
 
-/** Tells of each key that somebody types in the page, and when they pause. */
-export function followTyping(tell: (typing: boolean) => void): void {
+/** Reports each key that the user types in the page, and each pause. */
+export function reportTyping(report: (typing: boolean) => void): void {
   let composing = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const follow = () => {
-    tell(true);
+  const update = () => {
+    report(true);
     clearTimeout(timer);
-    // Who writes with an input method may look at its choices for as long as they like.
-    timer = setTimeout(() => (composing ? follow() : tell(false)), TYPING_PAUSE);
+    // While an input method shows its suggestions, the user is still typing.
+    timer = setTimeout(() => (composing ? update() : report(false)), TYPING_PAUSE_MS);
   };
-  const compose = ({ type }: Event) => {
+  const onComposition = ({ type }: Event) => {
     composing = type === 'compositionstart';
-    follow();
+    update();
   };
-  addEventListener('keydown', follow, { capture: true });
-  addEventListener('compositionstart', compose, { capture: true });
-  addEventListener('compositionend', compose, { capture: true });
+  addEventListener('keydown', update, { capture: true });
+  addEventListener('compositionstart', onComposition, { capture: true });
+  addEventListener('compositionend', onComposition, { capture: true });
 }

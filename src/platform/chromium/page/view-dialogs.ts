@@ -2,21 +2,21 @@ import type { PageDialog, ViewEvent, ViewOperations } from '../outer-channel.ts'
 import { createMessageDialog } from './message-dialog.ts';
 import { isInView } from './window-state.ts';
 
-/** The latest dialog of each view, as the browser has it. */
-const heldBack = new WeakMap<HTMLElement, object>();
-/** By then a move has begun, or it never will. */
-const MOVE_LIMIT = 1000;
+/** The browser's object for the latest dialog of each view. Without a reference, the browser would close the dialog. */
+const openDialogs = new WeakMap<HTMLElement, object>();
+/** Time for a navigation to start. */
+const NAVIGATION_START_TIMEOUT_MS = 1000;
 
-/** What the page in a view tells or asks the person, above that view. */
+/** Shows the dialogs of the page in a view, above that view. */
 export interface ViewDialogs
   extends Pick<ViewOperations, 'showDialog' | 'closeDialog' | 'leavePage'> {
-  /** View or window have another place, or none. */
-  follow(): void;
-  /** Gives it the keyboard; false without one. */
+  /** Call when the view or the window was moved, shown or hidden. */
+  updatePosition(): void;
+  /** Gives the focus to the open dialog. Returns false if there is none. */
   focus(): boolean;
 }
 
-/** As the browser's element has it; missing in the library of types. */
+/** Event of the browser's element. TypeScript has no type for it yet. */
 interface DialogEvent extends Event {
   readonly dialog: object;
 }
@@ -25,14 +25,14 @@ interface LoadEvent extends Event {
 }
 
 interface ShownDialog {
-  /** Lies over the view alone, so that the rest of the window can still be used. */
+  /** Covers only the view, so that the user can still work with the rest of the window. */
   readonly cover: HTMLElement;
   focus(): void;
 }
 
 export function createViewDialogs(
   view: HTMLElement,
-  /** Where it lies in the window. */
+  /** Positions the view in the window. */
   box: HTMLElement,
   options: {
     readonly isUntrusted: boolean;
@@ -41,40 +41,41 @@ export function createViewDialogs(
 ): ViewDialogs {
   const { isUntrusted, report } = options;
   let shown: ShownDialog | undefined;
-  let moving = false;
+  let isNavigating = false;
   let leavingUntil = 0;
 
-  const isSeen = () =>
+  const isVisible = () =>
     isInView() &&
     ['page', 'in'].includes(box.dataset.layer ?? '') &&
     box.style.pointerEvents !== 'none';
 
-  // What is held back waits for the process. When a stranger's page is left meanwhile, that can end the
-  // browser; so only what a person is shown is held back, and the element answers the rest as we would.
+  // After `preventDefault`, a dialog waits for the process. If a web page is left meanwhile, the browser can
+  // crash. So this is only done for visible dialogs of web pages. The browser closes the others by itself, in
+  // the same way as the app would.
   view.addEventListener('dialog', (event) => {
-    const leaving = moving || performance.now() < leavingUntil;
-    if (isUntrusted && (leaving || !isSeen())) return;
+    const leaving = isNavigating || performance.now() < leavingUntil;
+    if (isUntrusted && (leaving || !isVisible())) return;
     event.preventDefault();
-    // The element answers as well once nobody has this any more.
-    heldBack.set(view, (event as DialogEvent).dialog);
+    // The browser closes the dialog when this object is garbage-collected.
+    openDialogs.set(view, (event as DialogEvent).dialog);
   });
   for (const name of ['loadstart', 'loadcommit', 'loadabort']) {
     view.addEventListener(name, (event) => {
       if (!(event as LoadEvent).isTopLevel) return;
-      moving = name === 'loadstart';
+      isNavigating = name === 'loadstart';
       leavingUntil = 0;
     });
   }
 
-  function close(hadKeyboard = shown?.cover.contains(document.activeElement)): void {
+  function close(hadFocus = shown?.cover.contains(document.activeElement)): void {
     shown?.cover.remove();
     shown = undefined;
-    if (hadKeyboard) view.focus();
+    if (hadFocus) view.focus();
   }
 
-  function follow(): void {
+  function updatePosition(): void {
     if (!shown) return;
-    if (isSeen()) {
+    if (isVisible()) {
       shown.cover.dataset.layer = box.dataset.layer;
       shown.cover.style.cssText = box.style.cssText;
       return;
@@ -86,24 +87,24 @@ export function createViewDialogs(
   return {
     showDialog(dialog) {
       close();
-      if (!isSeen()) return false;
+      if (!isVisible()) return false;
       const opened = createDialog(dialog, (button, text) => {
         if (shown !== opened) return;
         close(true);
         report({ type: 'dialog', button, text });
       });
       shown = opened;
-      follow();
+      updatePosition();
       document.body.append(opened.cover);
       if (dialog.takesKeyboard) opened.focus();
       return true;
     },
     closeDialog: () => close(),
     leavePage() {
-      leavingUntil = performance.now() + MOVE_LIMIT;
+      leavingUntil = performance.now() + NAVIGATION_START_TIMEOUT_MS;
       close();
     },
-    follow,
+    updatePosition,
     focus() {
       shown?.focus();
       return shown !== undefined;
@@ -131,7 +132,7 @@ function createDialog(
   const focus = () => (field === undefined ? choice : input)?.focus();
 
   dialog.addEventListener('keydown', (event) => {
-    // With these keys an input method's choice is made, too.
+    // These keys also choose a suggestion of an input method.
     if (event.isComposing) return;
     if (event.key === 'Escape') dialog.close();
     if (event.key === 'Tab') {
@@ -139,18 +140,18 @@ function createDialog(
       focusNext(dialog, event.shiftKey ? -1 : 1);
     }
     if (event.key !== 'Enter') return;
-    // Who still holds the key has pressed it for the page.
+    // A key that is still held down was meant for the page.
     if (event.repeat) event.preventDefault();
     else if (event.target === input) choice?.click();
   });
-  // A click beside the controls, or on the page that waits for the answer, must not take the keyboard away.
+  // A click next to the controls, or on the waiting page, must not take the focus away.
   cover.addEventListener('mousedown', (event) => {
     if (event.target instanceof Element && event.target.matches('button, input')) return;
     event.preventDefault();
     focus();
   });
   void answer.then((button) => onAnswer(button, input.value));
-  // Its own ways to open would take the keyboard.
+  // `show()` would move the focus.
   dialog.open = true;
   return { cover, focus };
 }

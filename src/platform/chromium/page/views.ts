@@ -24,37 +24,37 @@ interface ElementEvents {
   };
 }
 
-interface ShownView {
+interface OpenView {
   readonly element: ControlledFrame;
-  /** Has its place in the window, whatever the browser's zoom there. */
+  /** Positions the view in the window, independent of the browser's zoom. */
   readonly box: HTMLElement;
   readonly operations: ViewOperations;
   readonly dialogs: ViewDialogs;
-  /** The browser gives each view the zoom that it gives the window. */
+  /** Call when the browser has zoomed the window, because it then zooms each view, too. */
   restoreZoom(): void;
-  /** Once, before the view loads anything. */
+  /** Call once, before the view loads anything. */
   filter(script: (decideBy: (rule: RequestRule) => void) => void, facts: unknown): void;
 }
 
 const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
 
-const views = new Map<string, ShownView>();
+const views = new Map<string, OpenView>();
 
 document.addEventListener('visibilitychange', () => {
-  for (const { dialogs } of views.values()) dialogs.follow();
+  for (const { dialogs } of views.values()) dialogs.updatePosition();
 });
 
-/** What a page asks of its surroundings, the process answers. */
+/** Opens a view, and reports to the process what its page needs. */
 export function openView({ id, partition, place, isUntrusted = false }: NewView): void {
   const element = document.createElement('controlledframe') as ControlledFrame;
   element.setAttribute('partition', partition);
-  // Only where the process gives a page no ground of its own does this show anything.
+  // Only visible if the process makes the page's own background transparent.
   if (!isUntrusted) element.setAttribute('allowtransparency', '');
   const box = document.createElement('div');
   box.className = 'view';
   box.append(element);
   const report = (event: ViewEvent) => sendOuterEvent({ type: 'view', id, event });
-  const answerPermission = answerRequests(element, report);
+  const answerPermission = handleRequests(element, report);
   const dialogs = createViewDialogs(element, box, { isUntrusted, report });
   let zoom = 1;
 
@@ -67,8 +67,8 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       closeDialog: dialogs.closeDialog,
       leavePage: dialogs.leavePage,
       place(wanted) {
-        placeBox(box, wanted);
-        dialogs.follow();
+        positionBox(box, wanted);
+        dialogs.updatePosition();
       },
       setZoom(factor) {
         zoom = factor;
@@ -77,7 +77,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       keepCookies: createCookieIsolation(element),
       focus() {
         if (dialogs.focus()) return;
-        // After a click on another view the browser still says that this one has the keyboard.
+        // After a click on another view, the browser still considers this one focused.
         element.blur();
         element.focus();
       },
@@ -86,7 +86,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       borrowFocus: () => borrowKeyboardFocus(element),
       returnFocus() {
         const owner = returnKeyboardFocus();
-        if (owner instanceof HTMLElement) giveKeyboard(owner);
+        if (owner instanceof HTMLElement) focusView(owner);
       },
       answerPermission,
       catchUp() {},
@@ -109,7 +109,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       interceptRequests(element, options, {
         beforerequest(event) {
           const { url: address, type: resource } = event.request;
-          const reason = judge(rule, { address, resource }, facts);
+          const reason = applyRule(rule, { address, resource }, facts);
           if (reason === undefined) return;
           event.preventDefault();
           report({ type: 'refusal', address, resource, reason });
@@ -120,7 +120,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       downloadPdfFiles(element);
     },
   });
-  placeBox(box, place);
+  positionBox(box, place);
   element.src = id;
   document.body.append(box);
 }
@@ -129,16 +129,16 @@ export function restoreZooms(): void {
   for (const view of views.values()) view.restoreZoom();
 }
 
-export function findView(id: string): ShownView {
+export function findView(id: string): OpenView {
   const view = views.get(id);
   if (view) return view;
   throw new Error('The view is closed.');
 }
 
-/** The keyboard belongs to the page. */
+/** Gives the focus to the window's page. */
 export function focusPage(): void {
   const page = pageElement();
-  if (page) giveKeyboard(page);
+  if (page) focusView(page);
 }
 
 /**
@@ -151,13 +151,13 @@ export function returnFocusToDialog(): void {
   }
 }
 
-/** To a view's dialog instead, while it has one. */
-function giveKeyboard(element: HTMLElement): void {
-  const view = [...views.values()].find((shown) => shown.element === element);
+/** Gives the focus to a view, or to the dialog of its page while there is one. */
+function focusView(element: HTMLElement): void {
+  const view = [...views.values()].find((candidate) => candidate.element === element);
   if (!view?.dialogs.focus()) element.focus();
 }
 
-/** Where the page lies in the window. */
+/** Returns the position of the page in the window. */
 export function pageBounds(): DOMRect {
   return pageElement()?.getBoundingClientRect() ?? new DOMRect();
 }
@@ -166,28 +166,28 @@ function pageElement(): HTMLElement | undefined {
   return [...views.values()].find(({ box }) => box.dataset.layer === 'page')?.element;
 }
 
-function placeBox(box: HTMLElement, place: ViewPosition): void {
+function positionBox(box: HTMLElement, place: ViewPosition): void {
   box.dataset.layer = place.layer;
   const bounds = place.layer === 'page' ? undefined : place.bounds;
   Object.assign(box.style, {
     margin: bounds ? `${bounds.y}px 0 0 ${bounds.x}px` : '',
     width: bounds ? `${bounds.width}px` : '',
     height: bounds ? `${bounds.height}px` : '',
-    clipPath: place.layer === 'in' ? pathOf(place) : '',
+    clipPath: place.layer === 'in' ? clipPathOf(place) : '',
     pointerEvents: place.layer === 'in' && place.untouched ? 'none' : '',
   });
 }
 
-/** A click beside it goes to the page below. */
-function pathOf({ bounds, seen }: GuestPosition): string {
+/** Returns a clip path for the visible parts. Clicks outside of them go to the page below. */
+function clipPathOf({ bounds, seen }: GuestPosition): string {
   const parts = seen.map(
     ({ x, y, width, height }) => `M${x - bounds.x} ${y - bounds.y}h${width}v${height}h${-width}z`,
   );
   return `path("${parts.join('')}")`;
 }
 
-/** Without the rule's word nothing leaves. */
-function judge(rule: RequestRule, ...question: Parameters<RequestRule>): string | undefined {
+/** Returns the reason to block a request. An error in the rule blocks it, too. */
+function applyRule(rule: RequestRule, ...question: Parameters<RequestRule>): string | undefined {
   try {
     return rule(...question);
   } catch (error) {
@@ -195,7 +195,7 @@ function judge(rule: RequestRule, ...question: Parameters<RequestRule>): string 
   }
 }
 
-function answerRequests(
+function handleRequests(
   element: ControlledFrame,
   report: (event: ViewEvent) => void,
 ): ViewOperations['answerPermission'] {

@@ -2,7 +2,7 @@ import type { Bounds, Size } from '../../platform.ts';
 import type { OuterOperations, OuterWindowState, Placement } from '../outer-channel.ts';
 import { sendOuterEvent } from './outer-event.ts';
 
-/** Missing in the library of types. */
+/** TypeScript has no type for it yet. */
 declare const getScreenDetails: () => Promise<
   EventTarget & {
     readonly screens: readonly (Screen & {
@@ -13,20 +13,20 @@ declare const getScreenDetails: () => Promise<
 >;
 
 const STATES: readonly OuterWindowState[] = ['normal', 'minimized', 'maximized', 'fullscreen'];
-/** How long a change may pause before it counts as over. */
-const CHANGE_PAUSE = 120;
-const DRAG_PAUSE = 300;
-/** A window that nobody can see may never get what it waits for. */
-const APPEARANCE_LIMIT = 400;
+/** Delay after the last event of a change, such as a resize. */
+const CHANGE_DEBOUNCE_MS = 120;
+const DRAG_DEBOUNCE_MS = 300;
+/** Timeout for events that an invisible window may never receive. */
+const EVENT_TIMEOUT_MS = 400;
 
 let placement: Placement | undefined;
 let appeared = false;
 
 export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tellWindow'> = {
-  prepare(wanted) {
-    placement = wanted;
-    document.body.style.width = `${wanted.width}px`;
-    document.body.style.height = `${wanted.height}px`;
+  prepare(newPlacement) {
+    placement = newPlacement;
+    document.body.style.width = `${newPlacement.width}px`;
+    document.body.style.height = `${newPlacement.height}px`;
   },
   async appear() {
     if (!placement) return;
@@ -40,10 +40,10 @@ export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tel
     if (position) moveTo(position.x, position.y);
     else moveTo((screen.availWidth - width) / 2, (screen.availHeight - height) / 2);
   },
-  /** State and size change one after the other; half a change would be taken for another one. */
-  tellWindow: afterPause(CHANGE_PAUSE, () => {
+  /** Debounced, because state and size change one after the other. */
+  tellWindow: debounce(CHANGE_DEBOUNCE_MS, () => {
     const state = STATES.find((name) => matchMedia(`(display-state: ${name})`).matches) ?? 'normal';
-    // A minimised window says that it has no size.
+    // A minimized window reports no size.
     const hasBounds = appeared && outerWidth > 0;
     sendOuterEvent({
       type: 'window',
@@ -56,7 +56,7 @@ export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tel
   }),
 };
 
-/** Whether a person can see the window. */
+/** Returns true if the user can see the window. */
 export function isInView(): boolean {
   return appeared && document.visibilityState === 'visible';
 }
@@ -66,8 +66,8 @@ function pageSize(): Size {
   return { width: page?.clientWidth ?? innerWidth, height: page?.clientHeight ?? innerHeight };
 }
 
-/** The system lets a person make the window as small as they like. */
-const keepMinimum = afterPause(DRAG_PAUSE, () => {
+/** Enlarges the window to its minimum size, because the system lets the user make it smaller. */
+const keepMinimum = debounce(DRAG_DEBOUNCE_MS, () => {
   if (!placement || !appeared || outerWidth === 0) return;
   const width = Math.max(outerWidth, placement.minimumWidth);
   const height = Math.max(outerHeight, placement.minimumHeight);
@@ -81,14 +81,14 @@ for (const name of STATES) {
   matchMedia(`(display-state: ${name})`).addEventListener('change', windowOperations.tellWindow);
 }
 
-// When the view in it takes the keyboard, the outer page itself has lost it.
+// The outer page itself loses the focus when one of its views receives it.
 addEventListener('focus', () => sendOuterEvent({ type: 'focus', focused: true }));
 addEventListener('blur', () => sendOuterEvent({ type: 'focus', focused: false }));
 
 const darkSystem = matchMedia('(prefers-color-scheme: dark)');
-const tellTheme = () => sendOuterEvent({ type: 'system-theme', dark: darkSystem.matches });
-darkSystem.addEventListener('change', tellTheme);
-tellTheme();
+const reportTheme = () => sendOuterEvent({ type: 'system-theme', dark: darkSystem.matches });
+darkSystem.addEventListener('change', reportTheme);
+reportTheme();
 
 export async function followWorkAreas(): Promise<readonly Bounds[]> {
   const details = await getScreenDetails();
@@ -108,18 +108,18 @@ export async function followWorkAreas(): Promise<readonly Bounds[]> {
 function resized(): Promise<unknown> {
   return new Promise((resolve) => {
     addEventListener('resize', resolve, { once: true });
-    setTimeout(resolve, APPEARANCE_LIMIT);
+    setTimeout(resolve, EVENT_TIMEOUT_MS);
   });
 }
 
 function nextFrame(): Promise<unknown> {
   return new Promise((resolve) => {
     requestAnimationFrame(resolve);
-    setTimeout(resolve, APPEARANCE_LIMIT);
+    setTimeout(resolve, EVENT_TIMEOUT_MS);
   });
 }
 
-function afterPause(milliseconds: number, work: () => void): () => void {
+function debounce(milliseconds: number, work: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return () => {
     clearTimeout(timer);
