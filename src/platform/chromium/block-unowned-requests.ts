@@ -9,8 +9,8 @@ export function blockUnownedRequests(
   isAppOrigin: (origin: string) => boolean,
 ): void {
   browser.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-    // Pages may not open windows. A window opened with "noopener" would send its first request, with the
-    // app's cookies, before it is closed.
+    // Pages may not open windows. A window opened with "noopener" would send its first request,
+    // with the app's cookies, before it is closed.
     const isNewWindow = targets.get(frameId)?.openerId !== undefined;
     // The requests of a service worker pass no filter. So a guest's worker never gets its script.
     const isServiceWorker = 'Service-Worker' in request.headers;

@@ -4,9 +4,9 @@ import type { Bounds, EditAction, SystemName } from '../platform.ts';
 import type { PlainPart } from './plain-data-reader.ts';
 
 /**
- * Messages from a page to the process, as plain data. The private script is the only one in a page that can
- * reach the process. The app's bridge script runs in the page's own world, and talks to the private script over
- * a message port.
+ * Messages from a page to the process, as plain data. The private script is the only one in a page
+ * that can reach the process. The app's bridge script runs in the page's own world, and talks to
+ * the private script over a message port.
  */
 export type PageMessage =
   | {
@@ -65,7 +65,10 @@ export type ProcessMessage =
   | { readonly type: 'refusal'; readonly id: number; readonly message: string }
   | { readonly type: 'push'; readonly channel: string; readonly values: readonly unknown[] };
 
-/** Part of a message from the private script to the page's own world. Parts of several messages can mix. */
+/**
+ * Part of a message from the private script to the page's own world. Parts of several messages can
+ * mix.
+ */
 export interface MessagePart extends PlainPart {
   readonly message: number;
 }
@@ -81,7 +84,9 @@ export interface PageStartData {
 export interface PrivateWorldOptions {
   /** Absent in web pages, and in frames with a process of their own. */
   readonly bridge: PageBridgeSecrets | undefined;
-  /** True in a page of the app and its frames, where keys and clicks may be commands for the app. */
+  /**
+   * True in a page of the app and its frames, where keys and clicks may be commands for the app.
+   */
   readonly isAppPage: boolean;
   /** True if the window has no title bar, so that the user moves it by the top of this page. */
   readonly movesWindow: boolean;

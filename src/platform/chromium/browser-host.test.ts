@@ -315,7 +315,9 @@ test('a new profile is set up also while another program lists the pages', async
   assert.ok(lists > 0);
 });
 
-/** The process that holds the profile, by the browser's own lock, which a killed one leaves behind. */
+/**
+ * The process that holds the profile, by the browser's own lock, which a killed one leaves behind.
+ */
 function browserProcess(profileDirectory: string): number | undefined {
   try {
     const holder = Number(readlinkSync(`${profileDirectory}/SingletonLock`).split('-').at(-1));

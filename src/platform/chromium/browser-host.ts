@@ -67,7 +67,10 @@ export interface BrowserHost {
   start(): Promise<void>;
   /** Ends the browser and closes all windows. Nobody can prevent that. */
   stop(): Promise<void>;
-  /** Calls the listener when the browser has ended by itself. Its windows are gone without an `onClosed`. */
+  /**
+   * Calls the listener when the browser has ended by itself. Its windows are gone without an
+   * `onClosed`.
+   */
   onLost(listener: () => void): Unsubscribe;
   readonly onProcessLost: Application['onProcessLost'];
   readonly graphicsStatus: Application['graphicsStatus'];
@@ -95,7 +98,9 @@ export interface BrowserHost {
 const START_TIMEOUT_MS = 90_000;
 const STATUS_TIMEOUT_MS = 1000;
 
-/** Returns the colors of the app's own pages, so that a window does not flash before it shows one. */
+/**
+ * Returns the colors of the app's own pages, so that a window does not flash before it shows one.
+ */
 function ownColors(dark: boolean): WindowColors {
   return { dark, background: windowBackground(dark) };
 }
@@ -282,7 +287,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       },
     }),
     async showNotification(text: NotificationText) {
-      // The script runs in a page without a window, which the browser can only open while it has a window.
+      // The script runs in a page without a window, which the browser can only open while it has a
+      // window.
       await anyWindow();
       return showNotification(text, requireRun().runScript);
     },

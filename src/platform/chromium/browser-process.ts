@@ -49,17 +49,23 @@ const GRAPHICS_SWITCHES: Readonly<Record<GraphicsLevel, readonly string[]>> = {
   'gpu-disabled': ['--disable-gpu-sandbox', '--disable-gpu', '--disable-gpu-compositing'],
 };
 
-/** The browser saves the cookies of the last half minute only when it ends. On a busy computer that takes long. */
+/**
+ * The browser saves the cookies of the last half minute only when it ends. On a busy computer that
+ * takes long.
+ */
 const STOP_TIMEOUT_MS = 10_000;
 const PROFILE_TIMEOUT_MS = 20_000;
 /** With less disk space, the browser starts but never opens a window. */
 const MINIMUM_DISK_SPACE = 8 * 1024 * 1024;
-/** Exit codes of a browser that finds another one on its profile, and passes its command line on or fails to. */
+/**
+ * Exit codes of a browser that finds another one on its profile, and passes its command line on or
+ * fails to.
+ */
 const PROFILE_IN_USE = [0, 21];
 
 /**
- * Starts the browser, runs `begin` with it, and returns the result. Retries while a browser that is just ending
- * still uses the profile. Throws a `StartProblem` if the browser does not start.
+ * Starts the browser, runs `begin` with it, and returns the result. Retries while a browser that is
+ * just ending still uses the profile. Throws a `StartProblem` if the browser does not start.
  */
 export async function startBrowserProcess<Result>(
   options: BrowserProcessOptions,
@@ -198,20 +204,22 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     `--host-resolver-rules=${[OUTER_HOST, OWN_PAGE_HOST]
       .map((host) => `MAP ${host}:80 127.0.0.1:${options.outerPort}`)
       .join()}`,
-    // Only isolated web apps may contain views. The two "additional" features report the window's state and
-    // position, and the last one removes its frame.
+    // Only isolated web apps may contain views. The two "additional" features report the window's
+    // state and position, and the last one removes its frame.
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove,UnframedIwa',
-    // Gives frames of other local servers a process of their own, so that they can be told from their page.
-    // By default, all ports of this computer are one site.
+    // Gives frames of other local servers a process of their own, so that they can be told from
+    // their page. By default, all ports of this computer are one site.
     '--enable-features=OriginKeyedProcessesByDefault',
-    // Otherwise a frame of another site could ask for a password in a dialog that looks like the app's.
+    // Otherwise a frame of another site could ask for a password in a dialog that looks like the
+    // app's.
     '--enable-features=SuppressDifferentOriginSubframeJSDialogs',
-    // WebRTC connections pass no filter. This keeps web pages from reaching this computer's addresses with
-    // them, except through a host name that resolves to one.
+    // WebRTC connections pass no filter. This keeps web pages from reaching this computer's
+    // addresses with them, except through a host name that resolves to one.
     '--enable-features=LocalNetworkAccessChecksWebRTC:LocalNetworkAccessChecksWebRTCLoopbackOnly/true',
     // With this feature, a load that replaces another one of the same site could wait forever.
     '--disable-features=RenderDocument',
-    // Shared workers, and the browser itself for these features, send requests that pass no filter of the page.
+    // Shared workers, and the browser itself for these features, send requests that pass no filter
+    // of the page.
     '--disable-features=WebPayments',
     '--disable-blink-features=SharedWorker,FedCm',
     '--no-startup-window',
@@ -238,7 +246,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
   ]);
 }
 
-/** Switches with a list. The browser only uses the last one of each kind, so they must be joined. */
+/**
+ * Switches with a list. The browser only uses the last one of each kind, so they must be joined.
+ */
 const LIST_SWITCHES = ['--host-resolver-rules=', '--enable-features=', '--disable-features='];
 
 function joinListSwitches(switches: readonly string[]): readonly string[] {
@@ -265,8 +275,8 @@ function browserEnvironment({
 }
 
 /**
- * Deletes the browser's crash reports. They contain the memory of crashed pages, including passwords, and are
- * never used.
+ * Deletes the browser's crash reports. They contain the memory of crashed pages, including
+ * passwords, and are never used.
  */
 function deleteCrashReports(profileDirectory: string): void {
   try {
@@ -279,8 +289,9 @@ function deleteCrashReports(profileDirectory: string): void {
 const crashFolder = (profileDirectory: string) => join(profileDirectory, 'crashes');
 
 /**
- * Creates a folder with replacements for system tools that do nothing. With the real ones, the browser would
- * add the outer page to the user's application menu, where it would open an empty window.
+ * Creates a folder with replacements for system tools that do nothing. With the real ones, the
+ * browser would add the outer page to the user's application menu, where it would open an empty
+ * window.
  */
 function createIdleTools(profileDirectory: string): string {
   const directory = join(profileDirectory, 'idle-tools');

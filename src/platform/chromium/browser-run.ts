@@ -18,7 +18,10 @@ export interface BrowserRun {
   readonly downloads: Downloads;
   /** Returns a hidden window for the caller alone. */
   takeWindow(): Promise<BrowserWindow>;
-  /** Returns the hidden window that the next `takeWindow` will return, for anything that needs some window. */
+  /**
+   * Returns the hidden window that the next `takeWindow` will return, for anything that needs some
+   * window.
+   */
   spareWindow(): Promise<BrowserWindow>;
   /** Runs a script in a page without a window. */
   readonly runScript: (expression: string) => Promise<unknown>;

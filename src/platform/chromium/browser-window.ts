@@ -46,7 +46,10 @@ export interface BrowserWindowsOptions {
 }
 
 const OPEN_TIMEOUT_MS = 60_000;
-/** Target types of the outer page in a new and in an open window. Its installation uses another type. */
+/**
+ * Target types of the outer page in a new and in an open window. Its installation uses another
+ * type.
+ */
 const WINDOW_TYPES = ['page', 'app'];
 
 /** Creates browser windows, each with the outer page and one view. */
@@ -161,7 +164,10 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     };
   }
 
-  /** Returns the target of the new outer page, which exists before the browser reports the launch as done. */
+  /**
+   * Returns the target of the new outer page, which exists before the browser reports the launch as
+   * done.
+   */
   async function launchOuterPage(timeout: AbortSignal): Promise<string> {
     const app = { manifestId: OUTER_ORIGIN };
     const launched = browser.send('PWA.launch', app).catch(async () => {
@@ -189,7 +195,10 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   };
 }
 
-/** Returns code that runs the script once the outer page has a body. A new window first shows another document. */
+/**
+ * Returns code that runs the script once the outer page has a body. A new window first shows
+ * another document.
+ */
 function runInOuterPage(script: string, options: OuterPageOptions): string {
   return `if (location.protocol === 'isolated-app:') {
     const run = () => ((options) => {${script}})(${JSON.stringify(options)});

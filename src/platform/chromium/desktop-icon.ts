@@ -5,8 +5,9 @@ import { linuxUserFolder } from '../desktop/user-folders.ts';
 import { outerAppId } from './first-window.ts';
 
 /**
- * Removes the icon that the browser puts on a Linux desktop when it installs the outer page. That icon
- * would open the page without the app: an empty window, which also keeps the app off its profile.
+ * Removes the icon that the browser puts on a Linux desktop when it installs the outer page. That
+ * icon would open the page without the app: an empty window, which also keeps the app off its
+ * profile.
  */
 export function removeDesktopIcon(): void {
   if (process.platform !== 'linux') return;

@@ -14,9 +14,15 @@ const BINDING = 'tellProcess';
 
 /** A document in a view, from its first script until the view leaves it. */
 export interface PageDocument {
-  /** Runs code next to the private script, in the order of the calls. Does nothing once the document is left. */
+  /**
+   * Runs code next to the private script, in the order of the calls. Does nothing once the document
+   * is left.
+   */
   run(expression: string): Promise<void>;
-  /** Returns the path of a file that the private script holds under this number, or "" if it is not on a disk. */
+  /**
+   * Returns the path of a file that the private script holds under this number, or "" if it is not
+   * on a disk.
+   */
   pathOf(file: number): Promise<string>;
   /** Calls the listener when the document is left, or right away if it already was. */
   onGone(listener: () => void): Unsubscribe;
@@ -25,15 +31,17 @@ export interface PageDocument {
 export interface Documents {
   /** Resolves when every later document will run the private script. */
   readonly installed: Promise<unknown>;
-  /** Returns the document that the view shows, or undefined before the first one and after a crash. */
+  /**
+   * Returns the document that the view shows, or undefined before the first one and after a crash.
+   */
   current(): PageDocument | undefined;
 }
 
 /**
  * Runs the private script in every document of the view, and connects it with the process.
  *
- * `Runtime.enable` would make this simpler. But then the browser also keeps every object that the page logs
- * for as long as the page is open.
+ * `Runtime.enable` would make this simpler. But then the browser also keeps every object that the
+ * page logs for as long as the page is open.
  */
 export function followDocuments({
   view: { session, frameId },
@@ -118,7 +126,10 @@ export function followDocuments({
   return { installed: addPrivateScript(session, script, options), current: () => current };
 }
 
-/** Connects the private script of a new document with the process, and returns the ID of its isolated world. */
+/**
+ * Connects the private script of a new document with the process, and returns the ID of its
+ * isolated world.
+ */
 export async function connectPrivateWorld(
   session: ProtocolSession,
   frameId: string,
@@ -149,7 +160,10 @@ export function addPrivateScript(
   });
 }
 
-/** Runs code next to the private script, in all current and later documents of the session's process. */
+/**
+ * Runs code next to the private script, in all current and later documents of the session's
+ * process.
+ */
 export async function runInPrivateWorlds(
   session: ProtocolSession,
   source: string,

@@ -10,7 +10,10 @@ type Filter = (frameId: string, address: string) => boolean;
 
 /** Files that pages download. Downloads without a listener are canceled. */
 export interface Downloads {
-  /** Calls the listener for downloads that pass the filter, by the frame that starts them and their address. */
+  /**
+   * Calls the listener for downloads that pass the filter, by the frame that starts them and their
+   * address.
+   */
   subscribe(filter: Filter, listener: (download: Download) => void): Unsubscribe;
 }
 

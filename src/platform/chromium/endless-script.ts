@@ -5,8 +5,8 @@ import type { ProtocolSession } from './protocol.ts';
 const RESPONSE_TIMEOUT_MS = 3000;
 
 /**
- * Stops the page's script if the page does not respond, and resolves when the page can be left. A script
- * that never ends would block every navigation and every reload.
+ * Stops the page's script if the page does not respond, and resolves when the page can be left. A
+ * script that never ends would block every navigation and every reload.
  */
 export async function endEndlessScript(
   page: ProtocolSession,

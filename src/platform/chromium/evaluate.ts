@@ -1,8 +1,8 @@
 import type { ProtocolSession } from './protocol.ts';
 
 /**
- * Returns the value of an expression in a page, after waiting for a promise. The result is not checked, so
- * use a specific type only where the app's own script returns it.
+ * Returns the value of an expression in a page, after waiting for a promise. The result is not
+ * checked, so use a specific type only where the app's own script returns it.
  */
 export async function evaluateInPage<Result>(
   page: ProtocolSession,

@@ -5,13 +5,16 @@ import { readJsonObject, writeJsonAtomic } from '../../common/atomic-files.ts';
 import { isRecord } from '../../common/records.ts';
 import { OUTER_ORIGIN } from './outer-server.ts';
 
-/** Beyond every screen. The browser then moves the window so that one pixel stays visible in a corner. */
+/**
+ * Beyond every screen. The browser then moves the window so that one pixel stays visible in a
+ * corner.
+ */
 const OFFSCREEN = 1_000_000;
 
 /**
- * Edits the browser's settings before a start. The browser cannot open a hidden window: it shows an empty
- * one in its last position, long before the app has something to show. So that position is moved off the
- * screen. Stored zoom levels are removed, because the app restores the zoom itself.
+ * Edits the browser's settings before a start. The browser cannot open a hidden window: it shows an
+ * empty one in its last position, long before the app has something to show. So that position is
+ * moved off the screen. Stored zoom levels are removed, because the app restores the zoom itself.
  */
 export function prepareFirstWindow(profileDirectory: string): void {
   const directory = join(profileDirectory, 'Default');
@@ -47,7 +50,9 @@ export function windowClass(): string {
   return `crx_${outerAppId()}`;
 }
 
-/** Returns the browser's ID of the outer page: half of a hash, with the letters a to p as digits. */
+/**
+ * Returns the browser's ID of the outer page: half of a hash, with the letters a to p as digits.
+ */
 export function outerAppId(): string {
   const origin = createHash('sha256').update(OUTER_ORIGIN).digest();
   const digits = createHash('sha256').update(origin).digest('hex').slice(0, 32);

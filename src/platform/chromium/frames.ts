@@ -10,17 +10,20 @@ const WINDOW_REQUEST_LIMIT = 20;
 const NO_NOTIFICATIONS = 'if (window !== top) delete globalThis.Notification';
 
 /**
- * Restricts the frames of a page. They cannot show notifications or use the browser's shortcuts, and they may
- * only open a new window after a click in them.
+ * Restricts the frames of a page. They cannot show notifications or use the browser's shortcuts,
+ * and they may only open a new window after a click in them.
  */
 export interface Frames {
   readonly installed: Promise<unknown>;
   /**
-   * Returns true if the page, or a frame after a click, has just requested a new window with this address. The
-   * browser's request for the window itself does not say where it comes from.
+   * Returns true if the page, or a frame after a click, has just requested a new window with this
+   * address. The browser's request for the window itself does not say where it comes from.
    */
   mayOpen(address: string): boolean;
-  /** Runs code next to the private script in all current and later frames. Replaces the code of the last call. */
+  /**
+   * Runs code next to the private script in all current and later frames. Replaces the code of the
+   * last call.
+   */
   run(source: string): void;
   /** Returns true if the frame belongs to the page and shares its process. */
   has(frameId: string): boolean;
@@ -61,7 +64,10 @@ export function followFrames(
     );
   }
 
-  /** Restricts the frames in one process. The browser pauses a frame in a new process until this is done. */
+  /**
+   * Restricts the frames in one process. The browser pauses a frame in a new process until this is
+   * done.
+   */
   function follow(frames: FrameProcess): Promise<unknown> {
     const { session } = frames;
     if (appPage) handleFrameMessages(frames, appPage.onMessage);

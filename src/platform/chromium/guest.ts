@@ -35,7 +35,9 @@ import type { WindowInput } from './window-input.ts';
 const CAPTURE_TIMEOUT_MS = 10_000;
 /** Time for a step through the history to be reported, which takes long on a busy computer. */
 const HISTORY_STEP_TIMEOUT_MS = 2000;
-/** Timeout for the last check before an input, because the page has borrowed the focus meanwhile. */
+/**
+ * Timeout for the last check before an input, because the page has borrowed the focus meanwhile.
+ */
 const LAST_CHECK_TIMEOUT = {
   milliseconds: 1000,
   exceeded: () => new Error('The page does not respond.'),
@@ -174,7 +176,9 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     title ||= result?.targetInfo.title ?? '';
   }
 
-  /** Call before the page is left in any other way than by `navigation.load`, which does the same. */
+  /**
+   * Call before the page is left in any other way than by `navigation.load`, which does the same.
+   */
   async function leave(): Promise<void> {
     await dialogs.leave();
     await endEndlessScript(session);
@@ -219,7 +223,8 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
       send(method: string, parameters: object = {}, signal?: AbortSignal) {
         const send = () => own.sendAny(method, parameters);
         const { type, key, clickCount } = Object(parameters);
-        // "mousePressed" is the only mouse event that moves the focus. Later ones must not wait for it.
+        // "mousePressed" is the only mouse event that moves the focus. Later ones must not wait for
+        // it.
         const needsFocus =
           type === 'mousePressed' || (method.startsWith('Input.') && !/^mouse/.test(type));
         const lastCheck = async () => signal?.throwIfAborted();

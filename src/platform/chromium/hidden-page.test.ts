@@ -24,7 +24,10 @@ after(async () => {
   await browser.end();
 });
 
-/** Opens a socket to the address that it is told first, and passes on what comes and what it is told. */
+/**
+ * Opens a socket to the address that it is told first, and passes on what comes and what it is
+ * told.
+ */
 const SOCKET = `
   let socket;
   host.onMessage((message) => {

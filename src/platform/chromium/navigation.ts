@@ -16,9 +16,14 @@ interface Load {
   loaderId?: string | undefined;
 }
 
-/** Tracks what a view shows, and loads pages in it for the app. A new load replaces the one before. */
+/**
+ * Tracks what a view shows, and loads pages in it for the app. A new load replaces the one before.
+ */
 export interface Navigation {
-  /** Starts tracking the view. The caller enables the events of the `Page` domain, with lifecycle events. */
+  /**
+   * Starts tracking the view. The caller enables the events of the `Page` domain, with lifecycle
+   * events.
+   */
   follow(view: View): void;
   /** Returns the address of the current page, or "" if there is none. */
   address(): string;
@@ -26,14 +31,20 @@ export interface Navigation {
   loading(): boolean;
   /** Returns true until the page that the app loads has replaced the one before. */
   leaving(): boolean;
-  /** Ends the load if its page is there already. Call when that page waits for something else, such as the user. */
+  /**
+   * Ends the load if its page is there already. Call when that page waits for something else, such
+   * as the user.
+   */
   settle(): void;
   /** Resolves when the page has loaded. Rejects with a `NavigationError`. */
   load(address: string): Promise<void>;
   stop(): void;
   /** Shows an empty page. */
   clear(): void;
-  /** Call when the renderer process has ended. Loads the current page again, or continues the current load. */
+  /**
+   * Call when the renderer process has ended. Loads the current page again, or continues the
+   * current load.
+   */
   recover(): Promise<void>;
   /** Call when the renderer process has ended, to let the current load fail. */
   giveUp(): void;
@@ -50,7 +61,9 @@ export function createNavigation(options: {
   readonly addressOf: (frame: Protocol.Page.Frame) => string;
   /** Returns the address that the browser must load. Rejects with a `NavigationError`. */
   readonly prepare: (view: View, address: string) => Promise<string>;
-  /** Called with the address that the browser will load, and with undefined when the load has ended. */
+  /**
+   * Called with the address that the browser will load, and with undefined when the load has ended.
+   */
   readonly expect: (url: string | undefined) => void;
   readonly onListenerError: (error: unknown) => void;
 }): Navigation {
@@ -61,7 +74,10 @@ export function createNavigation(options: {
   let loadedId: string | undefined;
   let ended = false;
   const address = () => (frame ? options.addressOf(frame) : '');
-  /** Returns true if the view already shows the document of this load, though not all of it has arrived. */
+  /**
+   * Returns true if the view already shows the document of this load, though not all of it has
+   * arrived.
+   */
   const isShown = (load: Load) => frame !== undefined && load.loaderId === frame.loaderId;
   const leaving = () => current !== undefined && !isShown(current);
 
@@ -120,7 +136,8 @@ export function createNavigation(options: {
     follow({ session, frameId }) {
       session.on('Page.frameNavigated', (event) => {
         if (event.frame.id !== frameId) return;
-        // A page can reload or redirect itself before it has loaded. The load then waits for its successor.
+        // A page can reload or redirect itself before it has loaded. The load then waits for its
+        // successor.
         if (current && isShown(current)) current.loaderId = event.frame.loaderId;
         frame = event.frame;
       });

@@ -3,8 +3,8 @@ import type { ClosableNotification } from '../desktop/notifications.ts';
 import type { NotificationText } from '../platform.ts';
 
 /**
- * Shows a notification through the browser, which supports every system. The notification has the browser's
- * name, and a button for the browser's settings.
+ * Shows a notification through the browser, which supports every system. The notification has the
+ * browser's name, and a button for the browser's settings.
  */
 export async function showNotification(
   { title, body }: NotificationText,

@@ -13,7 +13,10 @@ const GRACE_PERIOD_MS = 2_000;
 const KILL_TIMEOUT_MS = 2_000;
 const TOOL_TIMEOUT_MS = 5_000;
 
-/** Saves the browser's process ID in the profile, so that the next start finds it if this app is killed. */
+/**
+ * Saves the browser's process ID in the profile, so that the next start finds it if this app is
+ * killed.
+ */
 export function recordBrowserProcess(profileDirectory: string, id: number): void {
   try {
     writeFileSync(recordPath(profileDirectory), String(id));
@@ -23,11 +26,11 @@ export function recordBrowserProcess(profileDirectory: string, id: number): void
 }
 
 /**
- * Ends every browser that still uses the profile, so that the next one does not work on the same files,
- * or hand over to it. Call only while the app holds its instance lock.
+ * Ends every browser that still uses the profile, so that the next one does not work on the same
+ * files, or hand over to it. Call only while the app holds its instance lock.
  *
- * A browser whose app is killed while the two start never ends, and has removed its own lock. One that
- * somebody else started, such as a desktop icon, is known only by its lock.
+ * A browser whose app is killed while the two start never ends, and has removed its own lock. One
+ * that somebody else started, such as a desktop icon, is known only by its lock.
  */
 export async function endOtherBrowsers(
   profileDirectory: string,

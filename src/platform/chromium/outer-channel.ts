@@ -4,8 +4,8 @@ import type { Bounds, GuestPosition, MessageOptions, Size, WindowColors } from '
 import type { InterceptedKey } from './bridge-channel.ts';
 
 /**
- * Options of the outer page. That page fills the window and contains the views of all other pages, the title
- * bar, menus and messages.
+ * Options of the outer page. That page fills the window and contains the views of all other pages,
+ * the title bar, menus and messages.
  */
 export interface OuterPageOptions {
   /** Title of the window. */
@@ -34,13 +34,19 @@ export interface NewView {
   readonly isUntrusted?: boolean;
 }
 
-/** Layer and bounds of a view. Bounds are relative to the window's page, which is below the title bar. */
+/**
+ * Layer and bounds of a view. Bounds are relative to the window's page, which is below the title
+ * bar.
+ */
 export type ViewPosition =
   | { readonly layer: 'page' }
   | { readonly layer: 'over'; readonly bounds: Bounds }
   /** Above the page and below overlays. Only the listed parts of it are visible. */
   | ({ readonly layer: 'in' } & GuestPosition)
-  /** Invisible, but with a size, because screenshots need a drawn page. By default, the size of the page. */
+  /**
+   * Invisible, but with a size, because screenshots need a drawn page. By default, the size of the
+   * page.
+   */
   | { readonly layer: 'behind'; readonly bounds?: Bounds };
 
 /** Content of an `alert`, `confirm` or `prompt` dialog. */
@@ -61,7 +67,10 @@ export interface OuterOperations {
   tellWindow(): void;
   setColors(look: WindowColors): void;
   openView(view: NewView): void;
-  /** Sets the areas of the page's controls, in device pixels. The user cannot move the window by them. */
+  /**
+   * Sets the areas of the page's controls, in device pixels. The user cannot move the window by
+   * them.
+   */
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
   /** Returns the index of the chosen row, or null if the menu was closed. */
@@ -79,18 +88,33 @@ export interface ViewOperations {
   place(place: ViewPosition): void;
   /** Changes the zoom of all views in the partition that show the same host. */
   setZoom(factor: number): Promise<void>;
-  /** Keeps the cookies of a local server apart from other servers on this computer. Cookies ignore the port. */
+  /**
+   * Keeps the cookies of a local server apart from other servers on this computer. Cookies ignore
+   * the port.
+   */
   keepCookies(origin: string): void;
   focus(): void;
-  /** Reloads the view. The command of the DevTools protocol would reload the outer page, and close the window. */
+  /**
+   * Reloads the view. The command of the DevTools protocol would reload the outer page, and close
+   * the window.
+   */
   reload(): void;
-  /** Call when the view's page has received the focus. The browser does not report that to the outer page. */
+  /**
+   * Call when the view's page has received the focus. The browser does not report that to the outer
+   * page.
+   */
   tookKeyboard(byClick: boolean): void;
-  /** Gives the view the focus until `returnFocus`. Returns false if that fails, such as during a message. */
+  /**
+   * Gives the view the focus until `returnFocus`. Returns false if that fails, such as during a
+   * message.
+   */
   borrowFocus(): boolean;
   returnFocus(): void;
   answerPermission(question: number, allowed: boolean): void;
-  /** Shows a dialog and reports the result as a "dialog" event. Returns false if the user cannot see the view. */
+  /**
+   * Shows a dialog and reports the result as a "dialog" event. Returns false if the user cannot see
+   * the view.
+   */
   showDialog(dialog: PageDialog): boolean;
   /** Closes the dialog without a "dialog" event. */
   closeDialog(): void;

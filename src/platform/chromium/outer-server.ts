@@ -6,21 +6,22 @@ import type { WindowColors } from '../platform.ts';
 import { createTemporaryUrls, type TemporaryUrls } from './temporary-urls.ts';
 
 /**
- * Host from which the browser installs the outer page. The browser maps it to the server's current port, so
- * that the address stays the same: profiles store it.
+ * Host from which the browser installs the outer page. The browser maps it to the server's current
+ * port, so that the address stays the same: profiles store it.
  */
 export const OUTER_HOST = 'shell.localhost';
 /**
- * Host of the app's own pages. Requests for them are intercepted and never reach the server. Only the empty
- * page with which a view starts comes from there. It has the same host as the first real page, so that both
- * can use the same renderer process.
+ * Host of the app's own pages. Requests for them are intercepted and never reach the server. Only
+ * the empty page with which a view starts comes from there. It has the same host as the first real
+ * page, so that both can use the same renderer process.
  */
 export const OWN_PAGE_HOST = 'app.localhost';
 export const VIEW_ADDRESS = `http://${OWN_PAGE_HOST}/view/`;
 
 /**
- * Ending in the address of an isolated web app that comes from a server, not from a signed file. The outer
- * page is an isolated app because no other page may contain views. The rest of its address is a constant key.
+ * Ending in the address of an isolated web app that comes from a server, not from a signed file.
+ * The outer page is an isolated app because no other page may contain views. The rest of its
+ * address is a constant key.
  */
 const UNSIGNED_APP = Buffer.from([0, 0, 2]);
 export const OUTER_ORIGIN = `isolated-app://${base32(
@@ -28,8 +29,8 @@ export const OUTER_ORIGIN = `isolated-app://${base32(
 )}/`;
 
 /**
- * Permissions of the outer page. Pages in it can get these at most, so the browser refuses every request for
- * a camera by itself.
+ * Permissions of the outer page. Pages in it can get these at most, so the browser refuses every
+ * request for a camera by itself.
  */
 export const OUTER_PERMISSIONS = ['window-management', 'clipboard-write', 'microphone'] as const;
 
@@ -46,7 +47,9 @@ export interface OuterServerOptions {
   readonly initialColors: () => WindowColors;
 }
 
-/** Serves the empty documents of the outer page and of new views. The process injects their scripts. */
+/**
+ * Serves the empty documents of the outer page and of new views. The process injects their scripts.
+ */
 export async function startOuterServer(options: OuterServerOptions): Promise<OuterServer> {
   const { name, iconPath, initialColors } = options;
   const policies = ['controlled-frame', 'cross-origin-isolated', ...OUTER_PERMISSIONS];
@@ -58,7 +61,8 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
     start_url: '/',
     scope: '/',
     display: 'standalone',
-    // Lets the page fill the window. Never change this: the browser would delete the data of all pages.
+    // Lets the page fill the window. Never change this: the browser would delete the data of all
+    // pages.
     display_override: ['unframed'],
     icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
     permissions_policy: Object.fromEntries(policies.map((policy) => [policy, ['*']])),

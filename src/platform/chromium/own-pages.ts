@@ -21,17 +21,20 @@ export interface OwnFile {
 }
 
 /**
- * Serves the app's own pages, which a view cannot load as files. Their addresses contain a ticket that only
- * works for one load, started by the app. Otherwise any page could open the app's sign-in page with a text
- * of its choice.
+ * Serves the app's own pages, which a view cannot load as files. Their addresses contain a ticket
+ * that only works for one load, started by the app. Otherwise any page could open the app's sign-in
+ * page with a text of its choice.
  */
 export interface OwnPages {
   /**
-   * Returns the address to load: web addresses unchanged, and for an own file one that works until the next
-   * call. Returns undefined for other files.
+   * Returns the address to load: web addresses unchanged, and for an own file one that works until
+   * the next call. Returns undefined for other files.
    */
   admit(address: string): string | undefined;
-  /** Returns the file at an address, or undefined without a valid ticket. Rejects if there is no such file. */
+  /**
+   * Returns the file at an address, or undefined without a valid ticket. Rejects if there is no
+   * such file.
+   */
   read(address: string): Promise<OwnFile | undefined>;
   /** Returns the "file:" address of an own page, and any other address unchanged. */
   publicAddress(address: string): string;

@@ -102,7 +102,9 @@ test('every page has the bridge before its own scripts, whatever its policy forb
   await eventually(() => gone === 2);
 });
 
-/** Puts a spy into everything that a script may use by name, and notes what of the bridge it sees. */
+/**
+ * Puts a spy into everything that a script may use by name, and notes what of the bridge it sees.
+ */
 const HOSTILE_SCRIPT = `{
   const { apply, ownKeys, getOwnPropertyDescriptor, defineProperty } = Reflect;
   const { stringify } = JSON;

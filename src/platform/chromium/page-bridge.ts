@@ -24,7 +24,9 @@ export interface PageBridgeDependencies {
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  /** Called with a message of the page, or without a document for a message of one of its frames. */
+  /**
+   * Called with a message of the page, or without a document for a message of one of its frames.
+   */
   readonly onMessage: (
     message: Exclude<PageMessage, { readonly type: 'request' }>,
     document?: PageDocument,
@@ -39,8 +41,9 @@ export interface PageBridge {
   /** Returns the document that the view shows, or undefined if there is none. */
   document(): PageSender | undefined;
   /**
-   * Sends a new page its start data, if the dialog is the bridge's request for it. Returns false for any other
-   * dialog. The request is a dialog because nothing else makes a page wait for the response.
+   * Sends a new page its start data, if the dialog is the bridge's request for it. Returns false
+   * for any other dialog. The request is a dialog because nothing else makes a page wait for the
+   * response.
    */
   handleStartRequest(dialog: { readonly frameId: string; readonly message: string }): boolean;
 }

@@ -9,8 +9,8 @@ import type { View } from './view.ts';
 const RESPONSE_TIMEOUT_MS = 10_000;
 
 /**
- * Waits until the page has the focus, and has passed it on to a focused frame. Gives up after a while, because a
- * window behind another one never gets the focus.
+ * Waits until the page has the focus, and has passed it on to a focused frame. Gives up after a
+ * while, because a window behind another one never gets the focus.
  */
 const UNTIL_FOCUSED = `(async () => {
   let turn = 0;
@@ -46,7 +46,8 @@ export function createPageCommands(
         await call('focus');
         // A key goes to the focused page, and the focus needs a moment to return from a menu.
         await evaluateInPage(session, UNTIL_FOCUSED);
-        // A key press is the only way to run an editing command. The page sees a key without a name.
+        // A key press is the only way to run an editing command. The page sees a key without a
+        // name.
         const key = { commands: [action] };
         await session.send('Input.dispatchKeyEvent', { ...key, type: 'rawKeyDown' });
         await session.send('Input.dispatchKeyEvent', { type: 'keyUp' });

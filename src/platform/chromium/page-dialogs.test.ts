@@ -179,7 +179,8 @@ test('no load waits for the person, though the page asks while it loads', async 
   await person.clicks('OK');
   await eventually(async () => !(await outer.evaluate(IS_ASKED)));
 
-  // The next page has a process of its own, and what the former still asks must not end the browser.
+  // The next page has a process of its own, and what the former still asks must not end the
+  // browser.
   for (let turn = 0; turn < 10; turn += 1) {
     void guest.load(`http://${host}/asks?endless`).catch(() => {});
     await (turn === 0 ? untilAsked() : sleep(turn * 20));

@@ -18,13 +18,16 @@ const says = (site: string): Bilingual => ({ zh: `${site} 显示`, en: `${site} 
 const TEXT_LIMIT = 100_000;
 /** After this number of dialogs in one document, the user can block more of them. */
 const DIALOGS_BEFORE_BLOCKING = 2;
-/** A script that opens this number of unseen dialogs is endless, and would keep the page from being left. */
+/**
+ * A script that opens this number of unseen dialogs is endless, and would keep the page from being
+ * left.
+ */
 const UNSEEN_LIMIT = 200;
 
 /**
- * Handles `alert`, `confirm` and `prompt` of a page. An open dialog stops the page's scripts, and everything
- * that the agent does there. So dialogs are only shown while the user works with the page, and never while the
- * agent or the app waits for it.
+ * Handles `alert`, `confirm` and `prompt` of a page. An open dialog stops the page's scripts, and
+ * everything that the agent does there. So dialogs are only shown while the user works with the
+ * page, and never while the agent or the app waits for it.
  */
 export interface PageDialogs {
   follow(view: View): void;
@@ -40,7 +43,9 @@ export interface PageDialogs {
 
 interface PageDialogsOptions {
   readonly language: string | undefined;
-  /** Returns the site to name in the dialog, by the frame's address. Returns "" for the app itself. */
+  /**
+   * Returns the site to name in the dialog, by the frame's address. Returns "" for the app itself.
+   */
   readonly siteOf: (address: string) => string;
   /** Returns true if the app has handled the dialog itself. */
   readonly handle?: (dialog: OpenedDialog) => boolean;

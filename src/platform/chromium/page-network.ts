@@ -11,7 +11,10 @@ const INTERNAL_ORIGINS = [OWN_PAGE_ORIGIN, `http://${OUTER_HOST}`];
 
 export type PageNavigation = Cancellable & { readonly address: string };
 
-/** Handles the network requests of a page of the app: serves the app's own files, and checks navigations. */
+/**
+ * Handles the network requests of a page of the app: serves the app's own files, and checks
+ * navigations.
+ */
 export interface PageNetwork {
   /** Resolves when all requests of the view are intercepted. */
   follow(view: View): Promise<unknown>;
@@ -48,7 +51,8 @@ export function createPageNetwork(
     const isPageLoad = isDocument && paused.frameId === frameId;
     const { responseStatusCode: status, responseErrorReason: failure } = paused;
     if (status !== undefined || failure !== undefined) {
-      // A link of the page must not lead to an error or to a mere file, because there is no way back.
+      // A link of the page must not lead to an error or to a mere file, because there is no way
+      // back.
       const isByPage = isPageLoad && requestId !== expected && !isDownload(request);
       const hasFailed = status === undefined || status >= 400;
       const isFile =
@@ -117,12 +121,17 @@ export function createPageNetwork(
   };
 }
 
-/** Browsers send this header for every page load, but not for a link with a "download" attribute. */
+/**
+ * Browsers send this header for every page load, but not for a link with a "download" attribute.
+ */
 function isDownload({ headers }: Protocol.Network.Request): boolean {
   return !('Upgrade-Insecure-Requests' in headers);
 }
 
-/** Returns true if the browser would show the file itself, such as an image. It downloads other files. */
+/**
+ * Returns true if the browser would show the file itself, such as an image. It downloads other
+ * files.
+ */
 function isShownFile(headers: readonly Protocol.Fetch.HeaderEntry[]): boolean {
   const header = (wanted: string) =>
     headers.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';

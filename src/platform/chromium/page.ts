@@ -180,18 +180,20 @@ export function createPage(options: PageOptions): OwnedPage {
   });
 
   /**
-   * Resolves when the view is ready to load pages. The browser starts a load at once, but registers scripts
-   * only when the renderer process responds. So an earlier load would run without the app's scripts.
+   * Resolves when the view is ready to load pages. The browser starts a load at once, but registers
+   * scripts only when the renderer process responds. So an earlier load would run without the app's
+   * scripts.
    */
   const prepared = opening.then(async (view) => {
     const { session, frameId } = view;
     dialogs.follow(view);
     session.on('Page.frameNavigated', ({ frame }) => {
-      // Also while the page is still loading: an image that never arrives must not open it to such moves.
+      // Also while the page is still loading: an image that never arrives must not open it to such
+      // moves.
       if (frame.id !== frameId || navigation.leaving()) return;
       const { url, unreachableUrl } = frame;
-      // A frame can replace the page after a click. Addresses that need no network, such as "blob:", pass no
-      // filter, so the app's page is loaded again.
+      // A frame can replace the page after a click. Addresses that need no network, such as
+      // "blob:", pass no filter, so the app's page is loaded again.
       if (page.address && !/^https?:/.test(unreachableUrl ?? url)) page.recover().catch(() => {});
       // Closes the browser's error page.
       else if (unreachableUrl) navigation.clear();
@@ -293,7 +295,10 @@ export function createPage(options: PageOptions): OwnedPage {
     return { ...question, permission: 'other' };
   }
 
-  /** Sets this permission in advance, because the browser does not ask the app when a page requests it. */
+  /**
+   * Sets this permission in advance, because the browser does not ask the app when a page requests
+   * it.
+   */
   function setNotificationPermission(address: string): void {
     const allowed = allows({
       permission: 'notifications',
@@ -317,7 +322,10 @@ export function createPage(options: PageOptions): OwnedPage {
   };
 }
 
-/** A service worker of an earlier page could respond instead of the server, and read secrets in the address. */
+/**
+ * A service worker of an earlier page could respond instead of the server, and read secrets in the
+ * address.
+ */
 async function removeServiceWorkers(view: ProtocolSession, address: string): Promise<void> {
   const { origin } = new URL(address);
   const workers = { origin, storageTypes: 'service_workers' };

@@ -11,7 +11,8 @@ const PERSISTENT = 'persist:';
 
 /**
  * Gives the data of each guest partition a folder with a readable name, so that it can be found and
- * deleted. The browser names the folder by a hash, so a link with that name leads to the readable one.
+ * deleted. The browser names the folder by a hash, so a link with that name leads to the readable
+ * one.
  */
 export interface PartitionFolders {
   /** Call before the partition is used. */
@@ -29,7 +30,8 @@ export function createPartitionFolders({
   readonly partitionsDirectory: string;
   readonly log: Log;
 }): PartitionFolders {
-  // The hash can contain a slash. The browser then creates two nested folders, and so does this path.
+  // The hash can contain a slash. The browser then creates two nested folders, and so does this
+  // path.
   const app = createHash('sha256').update(outerAppId()).digest('base64');
   const linksDirectory = join(profileDirectory, 'Default', 'Storage', 'ext', `i${app}`);
 

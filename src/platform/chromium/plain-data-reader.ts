@@ -2,7 +2,10 @@
 export const MARK = '\u0001';
 const WRITTEN_MARK = '\\u0001';
 
-/** Part of encoded data: bytes, or some entries of an array. The last part has no name and is the data itself. */
+/**
+ * Part of encoded data: bytes, or some entries of an array. The last part has no name and is the
+ * data itself.
+ */
 export interface PlainPart {
   readonly name: string;
   /** JSON text, also as UTF-8, or bytes. */
@@ -14,9 +17,9 @@ type Parts = Record<string, unknown>;
 type Pieces = Record<number, unknown> & { length: number };
 
 /*
- * This code also runs in a page's own world, where the page's scripts can replace globals and prototypes. So
- * everything that it needs is read before they run. Later it only adds properties to objects without a
- * prototype.
+ * This code also runs in a page's own world, where the page's scripts can replace globals and
+ * prototypes. So everything that it needs is read before they run. Later it only adds properties to
+ * objects without a prototype.
  */
 const { parse } = JSON;
 const { create, keys } = Object;
@@ -26,7 +29,9 @@ const { includes, slice } = String.prototype;
 const { decode } = TextDecoder.prototype;
 const utf8 = new TextDecoder();
 
-/** Returns a function that reads the parts of one message. It returns the data with the last part. */
+/**
+ * Returns a function that reads the parts of one message. It returns the data with the last part.
+ */
 export function createPlainDataReader(): (
   part: PlainPart,
 ) => { readonly data: unknown } | undefined {

@@ -2,14 +2,20 @@ import { isRecord } from '../../common/records.ts';
 import { createPlainDataReader, MARK, type PlainPart } from './plain-data-reader.ts';
 
 /*
- * Encodes plain data as JSON with three additions. JSON alone would turn undefined in an array into null, so
- * undefined becomes a marker character. A text that starts with the marker gets a second one. Bytes and long
- * arrays are sent first, as separate parts, and the data contains the marker with the name of the part.
+ * Encodes plain data as JSON with three additions. JSON alone would turn undefined in an array into
+ * null, so undefined becomes a marker character. A text that starts with the marker gets a second
+ * one. Bytes and long arrays are sent first, as separate parts, and the data contains the marker
+ * with the name of the part.
  */
 
-/** Size in characters and bytes from which a message would delay others, so that it is sent in another way. */
+/**
+ * Size in characters and bytes from which a message would delay others, so that it is sent in
+ * another way.
+ */
 const LARGE_MESSAGE = 256 * 1024;
-/** Size in characters. Many megabytes of JSON cost several times as much in one text as in pieces. */
+/**
+ * Size in characters. Many megabytes of JSON cost several times as much in one text as in pieces.
+ */
 const PIECE_SIZE = 32 * 1024;
 
 export interface SerializedData {
@@ -30,7 +36,8 @@ export function serializePlainData(data: unknown): SerializedData {
       size += value.length;
       return value.startsWith(MARK) ? MARK + value : value;
     }
-    // Checked before `toJSON`, which some types of bytes have, and which returns an array of numbers.
+    // Checked before `toJSON`, which some types of bytes have, and which returns an array of
+    // numbers.
     if (value instanceof Uint8Array) {
       size += value.length;
       return `${MARK}b${bytes.push(value) - 1}`;

@@ -32,12 +32,15 @@ interface Pending {
 }
 
 /**
- * Limit in bytes. Only a page's own logs or requests can be longer. Such messages are dropped, because one
- * of them could use up the memory of this process.
+ * Limit in bytes. Only a page's own logs or requests can be longer. Such messages are dropped,
+ * because one of them could use up the memory of this process.
  */
 const MESSAGE_LIMIT = 256 * 1024 * 1024;
 
-/** Connection to the browser's DevTools protocol over a pipe: JSON messages, each followed by a zero byte. */
+/**
+ * Connection to the browser's DevTools protocol over a pipe: JSON messages, each followed by a zero
+ * byte.
+ */
 export class ProtocolConnection {
   /** Session with the browser itself, as opposed to one of its pages. */
   readonly browser: ProtocolSession;

@@ -6,7 +6,9 @@ import { openWindowlessPage } from './windowless-page.ts';
 
 const PERMISSIONS = ['clipboard-write', 'notifications'];
 
-/** Creates a page without a window for functions that only pages have. The page opens on first use. */
+/**
+ * Creates a page without a window for functions that only pages have. The page opens on first use.
+ */
 export function createServicePage(connection: ProtocolConnection) {
   const { browser } = connection;
   let opening: Promise<ProtocolSession> | undefined;

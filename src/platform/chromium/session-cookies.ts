@@ -3,8 +3,8 @@ import type { Unsubscribe } from '../../common/signal.ts';
 import type { ProtocolSession } from './protocol.ts';
 
 /**
- * Restores the page's session cookies after a crash of the browser's network process, which keeps them only
- * in memory. The page survives such a crash, and must stay signed in with its server.
+ * Restores the page's session cookies after a crash of the browser's network process, which keeps
+ * them only in memory. The page survives such a crash, and must stay signed in with its server.
  */
 export function restoreSessionCookies({
   session,

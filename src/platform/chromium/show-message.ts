@@ -3,8 +3,8 @@ import type { BrowserRun } from './browser-run.ts';
 import type { OwnedWindow } from './window.ts';
 
 /**
- * Shows a message in the given window, in any visible one, or in a window of its own. Returns the index of
- * the chosen button.
+ * Shows a message in the given window, in any visible one, or in a window of its own. Returns the
+ * index of the chosen button.
  */
 export async function showMessage(
   message: MessageOptions,

@@ -9,9 +9,14 @@ type TargetInfo = Protocol.Target.TargetInfo;
 /** The windows, pages and views that the browser has open. */
 export interface Targets {
   get(targetId: string): TargetInfo | undefined;
-  /** Resolves with the first target that passes the test, as soon as there is one. Rejects on abort. */
+  /**
+   * Resolves with the first target that passes the test, as soon as there is one. Rejects on abort.
+   */
   find(test: (target: TargetInfo) => boolean, signal: AbortSignal): Promise<TargetInfo>;
-  /** Calls the listener when the target's process has ended. The target's own session does not update the reason. */
+  /**
+   * Calls the listener when the target's process has ended. The target's own session does not
+   * update the reason.
+   */
   onCrashed(targetId: string, listener: (loss: ProcessLoss) => void): Unsubscribe;
 }
 

@@ -5,8 +5,8 @@ import { pipeline, Readable } from 'node:stream';
 import type { Unsubscribe } from '../../common/signal.ts';
 
 /**
- * Path prefix of temporary URLs. They are on the page's own origin, because few content security policies
- * forbid that one.
+ * Path prefix of temporary URLs. They are on the page's own origin, because few content security
+ * policies forbid that one.
  */
 export const TEMPORARY_URL_PATH = '/lent-files/';
 

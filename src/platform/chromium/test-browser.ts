@@ -88,7 +88,9 @@ export interface Site {
   close(): void;
 }
 
-/** A web site on a free port; without an answer of its own every path is a page that names itself. */
+/**
+ * A web site on a free port; without an answer of its own every path is a page that names itself.
+ */
 export async function openSite(
   answer: (path: string, response: ServerResponse) => boolean = () => false,
 ): Promise<Site> {

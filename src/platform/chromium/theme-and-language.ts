@@ -7,8 +7,8 @@ export interface ThemeAndLanguage {
 }
 
 /**
- * Gives a page the app's theme and language. Until the page draws its own background, it shows the given
- * color, or the content behind it for "clear", or by default the browser's color.
+ * Gives a page the app's theme and language. Until the page draws its own background, it shows the
+ * given color, or the content behind it for "clear", or by default the browser's color.
  */
 export function applyThemeAndLanguage(
   view: View,
@@ -25,7 +25,8 @@ export function applyThemeAndLanguage(
       features: [{ name: 'prefers-color-scheme', value: theme.dark ? 'dark' : 'light' }],
     });
   applyTheme();
-  // The language list that the browser reports to pages does not change the format of dates and numbers.
+  // The language list that the browser reports to pages does not change the format of dates and
+  // numbers.
   if (language) session.tell('Emulation.setLocaleOverride', { locale: language });
   void session.ended.then(theme.onChanged(applyTheme));
   return view;

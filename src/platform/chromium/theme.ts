@@ -1,7 +1,9 @@
 import { createSignal } from '../../common/signal.ts';
 import type { Theme } from '../platform.ts';
 
-/** Creates the theme of the app's windows and pages, which follows the user's choice or the desktop. */
+/**
+ * Creates the theme of the app's windows and pages, which follows the user's choice or the desktop.
+ */
 export function createTheme(onListenerError: (error: unknown) => void): {
   readonly theme: Theme;
   /** Call when a window reports the desktop's theme. */

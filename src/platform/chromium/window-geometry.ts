@@ -32,12 +32,14 @@ export interface WindowGeometry extends GeometryMembers {
   end(): void;
 }
 
-/** Beyond every screen, and as far away as systems allow. Some keep a corner of the window visible. */
+/**
+ * Beyond every screen, and as far away as systems allow. Some keep a corner of the window visible.
+ */
 export const OFFSCREEN_POSITION = { left: 30_000, top: 30_000 };
 /**
  * Timeout for the first picture of a window. It takes less than 0.1 s, and much longer on a busy
- * computer, where the window would otherwise appear light in dark mode. A window on a locked screen may
- * never be drawn.
+ * computer, where the window would otherwise appear light in dark mode. A window on a locked screen
+ * may never be drawn.
  */
 const DRAWING_TIMEOUT_MS = 1500;
 /** A busy system may apply the first size only after maximizing the window, which undoes that. */
@@ -58,7 +60,10 @@ export function createWindowGeometry({
   let ended = false;
   /** True if the app has shown the window, and not hidden it again. */
   let shown = false;
-  /** True after the first `show`. From then on `hide` minimizes the window, because the browser cannot hide it. */
+  /**
+   * True after the first `show`. From then on `hide` minimizes the window, because the browser
+   * cannot hide it.
+   */
   let appeared = false;
   let state: OuterWindowState = 'normal';
   let maximized = false;
@@ -92,7 +97,10 @@ export function createWindowGeometry({
     );
   }
 
-  /** Resizes and draws the window off the screen, because a window that grows on the screen is empty for a moment. */
+  /**
+   * Resizes and draws the window off the screen, because a window that grows on the screen is empty
+   * for a moment.
+   */
   async function appear({ windowId, call, outerPage }: BrowserWindow): Promise<void> {
     const bounds = { ...OFFSCREEN_POSITION, width, height };
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
@@ -168,8 +176,8 @@ export function createWindowGeometry({
     onBoundsChanged: changed.subscribe,
     enqueue,
     update(event) {
-      // Ignores reports from before the first `show`, and those of unfinished changes. After the last change,
-      // the state is requested once more.
+      // Ignores reports from before the first `show`, and those of unfinished changes. After the
+      // last change, the state is requested once more.
       if (!appeared || pendingCount > 0) return;
       if (event.state !== 'normal') attempts = 0;
       if (attempts > 0) {

@@ -11,7 +11,10 @@ const PAUSE_TIMEOUT_MS = 10_000;
 const TYPING_REPORT_TIMEOUT_MS = 1000;
 /** Timeout for a page to process an input while it has the focus. */
 const INPUT_TIMEOUT_MS = 2000;
-/** Timeout for a page to start or stop intercepting the user's keys. A page that hangs receives no keys anyway. */
+/**
+ * Timeout for a page to start or stop intercepting the user's keys. A page that hangs receives no
+ * keys anyway.
+ */
 const INTERCEPT_TIMEOUT_MS = 500;
 /** Time for the focus to move between views, which involves several processes. */
 const FOCUS_MOVE_MS = 500;
@@ -19,10 +22,10 @@ const FOCUS_MOVE_MS = 500;
 /**
  * Sends keys and clicks of the agent to the views of one window.
  *
- * The browser sends each key to the view that has the focus, and a click moves the focus. So the view
- * borrows the focus for the few milliseconds of each input. Inputs go one at a time, when the user pauses
- * typing elsewhere in the window, or at the latest after a timeout. Keys that the user presses meanwhile are
- * intercepted, and then sent to the user's page in their order.
+ * The browser sends each key to the view that has the focus, and a click moves the focus. So the
+ * view borrows the focus for the few milliseconds of each input. Inputs go one at a time, when the
+ * user pauses typing elsewhere in the window, or at the latest after a timeout. Keys that the user
+ * presses meanwhile are intercepted, and then sent to the user's page in their order.
  */
 export interface WindowInput {
   send<Result>(view: View, input: () => Promise<Result>, options: InputOptions): Promise<Result>;
@@ -30,7 +33,10 @@ export interface WindowInput {
   addDocument(document: PageDocument): void;
   /** Call when the user types in a view, or pauses. */
   setTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
-  /** Call with a user's key that no page has received. It is sent to the user's page, unless the agent sent the same key. */
+  /**
+   * Call with a user's key that no page has received. It is sent to the user's page, unless the
+   * agent sent the same key.
+   */
   returnKey(intercepted: InterceptedKey): void;
 }
 
@@ -68,7 +74,10 @@ export function createWindowInput(): WindowInput {
     }
   }
 
-  /** Sends the intercepted keys to the view with the focus. Keys pressed in `keeper` meanwhile join the queue. */
+  /**
+   * Sends the intercepted keys to the view with the focus. Keys pressed in `keeper` meanwhile join
+   * the queue.
+   */
   async function returnKeys(keeper?: PageDocument): Promise<void> {
     const deadline = performance.now() + INPUT_TIMEOUT_MS;
     while (borrower && interceptedKeys.length > 0 && performance.now() < deadline) {
@@ -87,7 +96,8 @@ export function createWindowInput(): WindowInput {
   return {
     async send(view, input, { document, key, isUrgent }) {
       const deadline = performance.now() + PAUSE_TIMEOUT_MS;
-      // The pending result is wrapped in an object, so that a page that hangs does not block the queue.
+      // The pending result is wrapped in an object, so that a page that hangs does not block the
+      // queue.
       const { result } = await enqueue(async () => {
         if (!isUrgent) await untilPause(view, deadline);
         const keeper = lastTyped?.view === view ? undefined : lastTyped?.document;
@@ -153,7 +163,10 @@ async function interceptKeys(
   await document?.run(`interceptUserKeys(true, ${JSON.stringify(own)})`);
 }
 
-/** Prepares a page that is not the input's target. It reports a focused frame, which gets the focus back later. */
+/**
+ * Prepares a page that is not the input's target. It reports a focused frame, which gets the focus
+ * back later.
+ */
 async function interceptAllKeys(document: PageDocument): Promise<void> {
   await document.run('tellFrameFocus(); interceptUserKeys(true)');
 }

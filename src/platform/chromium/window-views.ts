@@ -9,7 +9,10 @@ import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-langua
 import type { View } from './view.ts';
 import type { WindowInput } from './window-input.ts';
 
-/** Partition of all overlays. It differs from that of the window's page, so that they do not share its zoom. */
+/**
+ * Partition of all overlays. It differs from that of the window's page, so that they do not share
+ * its zoom.
+ */
 const OVERLAY_PARTITION = 'overlays';
 
 /** The overlays and guests of a window. */

@@ -93,8 +93,8 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
 
   withWindow((window) => {
     const { outerPage, targetId } = window;
-    // Between two documents of the window's page, the browser handles the user's keys itself. Then "reload"
-    // would reload the outer page.
+    // Between two documents of the window's page, the browser handles the user's keys itself. Then
+    // "reload" would reload the outer page.
     let isReloading = false;
     outerPage.on('Page.frameStartedNavigating', ({ frameId }) => {
       isReloading ||= frameId === targetId;
@@ -137,8 +137,8 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
   }
 
   /**
-   * Returns true if one of the app's own pages in the window has the focus. Guests are not asked, because focus
-   * emulation makes them report a focus that they do not have.
+   * Returns true if one of the app's own pages in the window has the focus. Guests are not asked,
+   * because focus emulation makes them report a focus that they do not have.
    */
   async function checkFocus(): Promise<boolean> {
     const { outerPage, mainView } = await opening;

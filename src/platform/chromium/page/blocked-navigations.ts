@@ -1,9 +1,12 @@
-/** Addresses that a page may open in its own view. All others lead to an empty page, or to a browser error. */
+/**
+ * Addresses that a page may open in its own view. All others lead to an empty page, or to a browser
+ * error.
+ */
 const ALLOWED_ADDRESS = /^https?:/;
 
 /**
- * Blocks navigations to "tel:", "mailto:" and the schemes of other programs. Also blocks "blob:" and similar
- * addresses, because they belong to no site and no site rule could apply to them.
+ * Blocks navigations to "tel:", "mailto:" and the schemes of other programs. Also blocks "blob:"
+ * and similar addresses, because they belong to no site and no site rule could apply to them.
  */
 export function blockExternalNavigations(tell: (address: string) => void): void {
   navigation.addEventListener('navigate', (event) => {

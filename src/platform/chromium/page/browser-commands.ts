@@ -7,7 +7,10 @@ const EDITING_WITH_SHIFT = 'v z backspace enter home end arrowleft arrowright ar
 const FORMATTING = 'b i u';
 const COMMANDS_WITH_ALT = 'arrowleft arrowright home d e f';
 
-/** Scroll distance in pixels that counts as one notch of a mouse wheel. Touchpads report smaller steps. */
+/**
+ * Scroll distance in pixels that counts as one notch of a mouse wheel. Touchpads report smaller
+ * steps.
+ */
 const WHEEL_NOTCH = 50;
 
 /** Blocks the browser's own shortcuts and its context menu, and reports the blocked events. */
@@ -19,9 +22,10 @@ export function blockBrowserCommands(
 }
 
 /**
- * Replaces the browser's zoom by Ctrl and the mouse wheel, which would zoom the whole window with its title
- * bar. A listener that can cancel the wheel may delay scrolling. So a page of the app only has one while the key
- * is down, or while another page has the focus and would receive the key.
+ * Replaces the browser's zoom by Ctrl and the mouse wheel, which would zoom the whole window with
+ * its title bar. A listener that can cancel the wheel may delay scrolling. So a page of the app
+ * only has one while the key is down, or while another page has the focus and would receive the
+ * key.
  */
 export function interceptWheelZoom(
   zoom: (larger: boolean) => void,
@@ -52,8 +56,8 @@ export function interceptWheelZoom(
 }
 
 /**
- * Cancels an event after all listeners of the page have run, so that the page can use it first. That is at the
- * window, or earlier if a listener stops the event from bubbling.
+ * Cancels an event after all listeners of the page have run, so that the page can use it first.
+ * That is at the window, or earlier if a listener stops the event from bubbling.
  */
 function blockUnlessHandled<Name extends 'keydown' | 'contextmenu'>(
   name: Name,
@@ -82,7 +86,8 @@ export function isBrowserShortcut(event: KeyboardEvent): boolean {
   if (event.isComposing || event.getModifierState('AltGraph')) return false;
   const key = event.key.toLowerCase();
   const isOneOf = (keys: string) => keys.split(' ').includes(key);
-  // Includes the Command key on other systems, where it does nothing, because the app can be shown as on a Mac.
+  // Includes the Command key on other systems, where it does nothing, because the app can be shown
+  // as on a Mac.
   if (event.metaKey || (event.ctrlKey && !MAC)) {
     const { target } = event;
     if (target instanceof HTMLElement && target.isContentEditable && isOneOf(FORMATTING))

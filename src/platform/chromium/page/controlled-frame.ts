@@ -49,7 +49,10 @@ export function interceptRequests(
   removals.set(element, [...(removals.get(element) ?? []), ...removeListeners]);
 }
 
-/** Call when the view is closed. The browser keeps a removed element for as long as it has such listeners. */
+/**
+ * Call when the view is closed. The browser keeps a removed element for as long as it has such
+ * listeners.
+ */
 export function stopIntercepting(element: ControlledFrame): void {
   for (const remove of removals.get(element) ?? []) remove();
   removals.delete(element);

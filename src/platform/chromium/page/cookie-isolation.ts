@@ -9,10 +9,10 @@ const LOCAL_SERVERS = ['127.0.0.1', 'localhost'].flatMap((host) =>
 );
 
 /**
- * Keeps the cookies of a local server apart from all other servers on this computer. Browsers send a
- * cookie to every port of its host. So an image or a frame of another local server would get the
- * page's cookies, and could replace them, and such a frame could send requests to the page's server in
- * the user's name.
+ * Keeps the cookies of a local server apart from all other servers on this computer. Browsers send
+ * a cookie to every port of its host. So an image or a frame of another local server would get the
+ * page's cookies, and could replace them, and such a frame could send requests to the page's server
+ * in the user's name.
  *
  * Returns a function that sets the origin whose cookies the view may use.
  */

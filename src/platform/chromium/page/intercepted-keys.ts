@@ -11,8 +11,9 @@ const MODIFIER_NAMES: readonly (readonly [KeyModifier, sign: string])[] = [
 const INTERCEPTION_LIMIT_MS = 3000;
 
 /**
- * Intercepts the user's keys while the agent borrows the focus, and reports them to the process. Call before any
- * script of the page, so that the page never sees these keys. Returns a function that starts and stops this.
+ * Intercepts the user's keys while the agent borrows the focus, and reports them to the process.
+ * Call before any script of the page, so that the page never sees these keys. Returns a function
+ * that starts and stops this.
  */
 export function interceptUserKeys(report: (key: InterceptedKey) => void) {
   let isIntercepting = false;
@@ -35,7 +36,9 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
     event.stopImmediatePropagation();
     if (event.type === 'keydown') report(toInterceptedKey(event));
   };
-  /** Blocks text that arrives without a key, because it is the agent's and meant for another page. */
+  /**
+   * Blocks text that arrives without a key, because it is the agent's and meant for another page.
+   */
   const onInput = (event: InputEvent) => {
     if (!isIntercepting || !isElsewhere || !event.isTrusted || event.inputType !== 'insertText')
       return;
@@ -46,7 +49,10 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
   addEventListener('keydown', onKey, { capture: true });
   addEventListener('keyup', onKey, { capture: true });
 
-  /** `ownKeys` are the agent's own keys, in their order. They are undefined if its input is for another page. */
+  /**
+   * `ownKeys` are the agent's own keys, in their order. They are undefined if its input is for
+   * another page.
+   */
   return (intercepts: boolean, ownKeys?: readonly string[]): void => {
     clearTimeout(timer);
     if (intercepts)

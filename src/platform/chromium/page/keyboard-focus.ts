@@ -2,8 +2,8 @@
 const REPORT_DELAY_MS = 300;
 
 /**
- * View that has the focus, according to its page. After a click in a view, `document.activeElement` still names
- * the element that had the focus before.
+ * View that has the focus, according to its page. After a click in a view, `document.activeElement`
+ * still names the element that had the focus before.
  */
 let focusedView: Element | null = null;
 /** Element that gets the focus back when the agent's input is done. */
@@ -19,18 +19,23 @@ addEventListener('focusin', () => {
 export function recordKeyboardFocus(view: HTMLElement, byClick: boolean): void {
   const now = performance.now();
   if (!byClick) {
-    // A view that got the focus back may report that late, when the user has already clicked elsewhere.
+    // A view that got the focus back may report that late, when the user has already clicked
+    // elsewhere.
     if (now - clickedAt > REPORT_DELAY_MS) focusedView = view;
     return;
   }
   focusedView = view;
   clickedAt = now;
-  // The user has clicked while the agent had borrowed the focus for another view, or just after that.
+  // The user has clicked while the agent had borrowed the focus for another view, or just after
+  // that.
   if (owner) owner = view;
   else if (now - returnedAt < REPORT_DELAY_MS) view.focus();
 }
 
-/** Gives the view the focus until `returnKeyboardFocus`. Returns false if that fails, such as during a message. */
+/**
+ * Gives the view the focus until `returnKeyboardFocus`. Returns false if that fails, such as during
+ * a message.
+ */
 export function borrowKeyboardFocus(view: HTMLElement): boolean {
   owner = focusedView ?? document.activeElement;
   view.focus();

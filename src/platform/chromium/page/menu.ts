@@ -15,7 +15,9 @@ export function createMenuButton(open: () => void): HTMLElement {
   return button;
 }
 
-/** Shows a menu until the user chooses a row or closes it. Returns the index of the row, or null. */
+/**
+ * Shows a menu until the user chooses a row or closes it. Returns the index of the row, or null.
+ */
 export async function showMenu(
   rows: readonly MenuRow[],
   place: MenuPosition,

@@ -1,6 +1,9 @@
 import type { MessageOptions } from '../../platform.ts';
 
-/** Creates a message dialog. `answer` resolves with the index of the clicked button, or with `cancelIndex`. */
+/**
+ * Creates a message dialog. `answer` resolves with the index of the clicked button, or with
+ * `cancelIndex`.
+ */
 export function createMessageDialog(options: MessageOptions) {
   const dialog = document.createElement('dialog');
   dialog.returnValue = String(options.cancelIndex);
@@ -27,7 +30,8 @@ export function createMessageDialog(options: MessageOptions) {
   });
   choices.append(...buttons);
   dialog.append(title, message, detail, choices);
-  // A click next to the buttons, such as the second of a double click, must not take the focus from them.
+  // A click next to the buttons, such as the second of a double click, must not take the focus from
+  // them.
   dialog.addEventListener('mousedown', (event) => {
     const isControl = event.target instanceof Element && event.target.matches('button, input');
     if (!isControl) event.preventDefault();

@@ -15,7 +15,9 @@ import { undoWindowZoom } from './window-zoom.ts';
 /** Provided by the code around this script. */
 declare const options: OuterPageOptions;
 
-/** Height of the area at the top of a page without a title bar by which the user moves the window. */
+/**
+ * Height of the area at the top of a page without a title bar by which the user moves the window.
+ */
 const DRAG_HEIGHT = 36;
 /** Height of the window's buttons, which the browser draws. */
 const TITLE_BAR_HEIGHT = 28;
@@ -48,8 +50,9 @@ if (options.menuButton)
 addEventListener('focus', () => {
   if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement)) focusPage();
 });
-// A page can take the focus from a message or menu that has just opened over it: because it received the focus a
-// moment ago, or because of a quick second click. The timer waits for the end of that click.
+// A page can take the focus from a message or menu that has just opened over it: because it
+// received the focus a moment ago, or because of a quick second click. The timer waits for the end
+// of that click.
 addEventListener('blur', () => {
   setTimeout(() => {
     const modal = document.querySelector<HTMLElement>('dialog:modal');

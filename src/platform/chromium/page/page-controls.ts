@@ -3,10 +3,16 @@ import type { Bounds } from '../../platform.ts';
 const CONTROLS =
   'a, button, input, select, textarea, summary, video, canvas, iframe, [role=button], [role=tab], ' +
   '[role=menuitem], [contenteditable], [tabindex], [data-ravk-no-drag]';
-/** Height of the checked area. It is larger than the one that moves the window, for controls that scroll there. */
+/**
+ * Height of the checked area. It is larger than the one that moves the window, for controls that
+ * scroll there.
+ */
 const TOP_HEIGHT = 90;
 
-/** Reports the areas of all controls at the top of the page, because the user must not move the window by them. */
+/**
+ * Reports the areas of all controls at the top of the page, because the user must not move the
+ * window by them.
+ */
 export function reportControls(report: (boxes: readonly Bounds[]) => void): void {
   let reported = '';
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -13,8 +13,9 @@ interface PendingRequest {
 }
 
 /*
- * The page's scripts share this world, and can replace globals and prototypes. So everything that this script
- * uses later is read now, kept in objects without a prototype, and called without a lookup on a page's object.
+ * The page's scripts share this world, and can replace globals and prototypes. So everything that
+ * this script uses later is read now, kept in objects without a prototype, and called without a
+ * lookup on a page's object.
  */
 const { apply } = Reflect;
 const { create, freeze } = Object;
@@ -33,7 +34,8 @@ function getterOf(prototype: object, name: string): () => unknown {
 if (window === window.top) {
   const { port1: port, port2 } = new MessageChannel();
   let startData: PageStartData | undefined;
-  // The private script receives the first event, and sends the second one before `dispatchEvent` returns.
+  // The private script receives the first event, and sends the second one before `dispatchEvent`
+  // returns.
   addEventListener(
     handOver,
     (event) => {
@@ -78,7 +80,8 @@ function createHost(port: MessagePort, startData: PageStartData): PageBridgeHost
     if (message.type === 'push') {
       const subscribed = listeners[message.channel];
       if (!subscribed) return;
-      // A "for of" loop would use the iterator of the page's own arrays, which its scripts can replace.
+      // A "for of" loop would use the iterator of the page's own arrays, which its scripts can
+      // replace.
       for (const key in subscribed) tellListener(subscribed[key], message.values);
       return;
     }

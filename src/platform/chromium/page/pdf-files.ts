@@ -1,6 +1,9 @@
 import { type ControlledFrame, interceptRequests } from './controlled-frame.ts';
 
-/** Makes the view download PDF files. The browser's PDF viewer does not work in a view, which would stay empty. */
+/**
+ * Makes the view download PDF files. The browser's PDF viewer does not work in a view, which would
+ * stay empty.
+ */
 export function downloadPdfFiles(element: ControlledFrame): void {
   const options = {
     urlPatterns: ['*://*/*'],

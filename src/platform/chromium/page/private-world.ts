@@ -24,7 +24,10 @@ declare const options: PrivateWorldOptions;
 /** Sends a message to the process. Only exists in this isolated world, and only after `connect`. */
 declare const tellProcess: (text: string) => void;
 
-/** Limit in characters, for a little more than 8 MiB of bytes. A longer message would freeze the window. */
+/**
+ * Limit in characters, for a little more than 8 MiB of bytes. A longer message would freeze the
+ * window.
+ */
 const MESSAGE_LIMIT = 12_000_000;
 const TITLE_LIMIT = 1000;
 
@@ -56,8 +59,8 @@ if (window === window.top) {
     followTitle();
     blockNewWindowForms((address) => send({ type: 'form', address }));
   } else if (location.protocol.startsWith('http')) {
-    // The browser's error page, and the empty one after it, are left at once. A dialog that is still open there
-    // can crash the browser, so they get no bridge.
+    // The browser's error page, and the empty one after it, are left at once. A dialog that is
+    // still open there can crash the browser, so they get no bridge.
     connectPageWorld(options.bridge);
   }
   blockExternalNavigations((address) => send({ type: 'program', address }));
@@ -120,7 +123,10 @@ function connectPageWorld(secrets: PageBridgeSecrets): void {
   addEventListener(secrets.handOver, handOver, { once: true, capture: true });
 }
 
-/** Reports the page's focus. Returns a function that reports it again if a frame has the focus: frames fire no event. */
+/**
+ * Reports the page's focus. Returns a function that reports it again if a frame has the focus:
+ * frames fire no event.
+ */
 function followFocus(): () => void {
   const follow = () => send({ type: 'focus', focused: document.hasFocus() });
   addEventListener('focus', follow);
@@ -133,8 +139,8 @@ function followFocus(): () => void {
 }
 
 /**
- * Restores the focused element when the page receives the focus again, such as after a menu. Without this, the
- * browser forgets the focused frame in a page, and the focused field in a frame.
+ * Restores the focused element when the page receives the focus again, such as after a menu.
+ * Without this, the browser forgets the focused frame in a page, and the focused field in a frame.
  */
 function restoreFocus(): void {
   let hasKeyboard = document.hasFocus();

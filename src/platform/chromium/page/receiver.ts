@@ -2,7 +2,10 @@ import type { MessagePart, ProcessMessage } from '../bridge-channel.ts';
 import { encodePlainData, splitText, unpackParts } from '../plain-data.ts';
 import type { PlainPart } from '../plain-data-reader.ts';
 
-/** Passes messages of the process on to the page's own world. A response comes with the ID of its request. */
+/**
+ * Passes messages of the process on to the page's own world. A response comes with the ID of its
+ * request.
+ */
 export interface Receiver {
   receive(text: string, requestId?: number): void;
   /** Fetches a message that is too large for `receive`. */
@@ -12,7 +15,9 @@ export interface Receiver {
 
 export function createReceiver(port: MessagePort): Receiver {
   let messages = 0;
-  /** Resolves when all earlier large messages have arrived. Pushes wait for it to keep their order. */
+  /**
+   * Resolves when all earlier large messages have arrived. Pushes wait for it to keep their order.
+   */
   let earlierFetches: Promise<unknown> = Promise.resolve();
 
   /** Returns a function that passes on the parts of one message. */

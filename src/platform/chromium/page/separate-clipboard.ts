@@ -2,8 +2,9 @@
 const TEXT_LIMIT = 1_000_000;
 
 /**
- * Gives the agent a clipboard of its own while it works with the page, so that the page can neither change nor
- * read the user's clipboard. Call before any script of the page. Returns a function that starts and stops this.
+ * Gives the agent a clipboard of its own while it works with the page, so that the page can neither
+ * change nor read the user's clipboard. Call before any script of the page. Returns a function that
+ * starts and stops this.
  */
 export function separateClipboard(report: (copied: string) => void) {
   let isSeparate = false;

@@ -1,7 +1,10 @@
 import { isPrimaryKeyShortcut, type PressedKey } from '../../menu/keys.ts';
 import type { Shortcuts } from '../bridge-channel.ts';
 
-/** Reports the app's own shortcuts and hides them from the page. A key that is held down is reported once. */
+/**
+ * Reports the app's own shortcuts and hides them from the page. A key that is held down is reported
+ * once.
+ */
 export function interceptShortcuts(
   { system, keys }: Shortcuts,
   report: (key: string) => void,

@@ -2,7 +2,10 @@ import type { PageDialog, ViewEvent, ViewOperations } from '../outer-channel.ts'
 import { createMessageDialog } from './message-dialog.ts';
 import { isInView } from './window-state.ts';
 
-/** The browser's object for the latest dialog of each view. Without a reference, the browser would close the dialog. */
+/**
+ * The browser's object for the latest dialog of each view. Without a reference, the browser would
+ * close the dialog.
+ */
 const openDialogs = new WeakMap<HTMLElement, object>();
 /** Time for a navigation to start. */
 const NAVIGATION_START_TIMEOUT_MS = 1000;
@@ -49,9 +52,9 @@ export function createViewDialogs(
     ['page', 'in'].includes(box.dataset.layer ?? '') &&
     box.style.pointerEvents !== 'none';
 
-  // After `preventDefault`, a dialog waits for the process. If a web page is left meanwhile, the browser can
-  // crash. So this is only done for visible dialogs of web pages. The browser closes the others by itself, in
-  // the same way as the app would.
+  // After `preventDefault`, a dialog waits for the process. If a web page is left meanwhile, the
+  // browser can crash. So this is only done for visible dialogs of web pages. The browser closes
+  // the others by itself, in the same way as the app would.
   view.addEventListener('dialog', (event) => {
     const leaving = isNavigating || performance.now() < leavingUntil;
     if (isUntrusted && (leaving || !isVisible())) return;
@@ -156,7 +159,10 @@ function createDialog(
   return { cover, focus };
 }
 
-/** Moves the focus to the next control, and from the last one to the first. A text that scrolls counts, too. */
+/**
+ * Moves the focus to the next control, and from the last one to the first. A text that scrolls
+ * counts, too.
+ */
 function focusNext(dialog: HTMLElement, step: 1 | -1): void {
   const controls = [...dialog.querySelectorAll<HTMLElement>('.detail, input, button')].filter(
     ({ tabIndex, scrollHeight, clientHeight }) => tabIndex >= 0 || scrollHeight > clientHeight,
