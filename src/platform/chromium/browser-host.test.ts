@@ -14,25 +14,25 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 await build();
 const browser = createTestBrowser();
 const { host } = browser;
-const person = createSimulatedUser(browser.profileDirectory);
+const user = createSimulatedUser(browser.profileDirectory);
 before(() => host.start());
 after(() => browser.end());
 
-/** As the window's own button does: the browser asks the outer page first. */
+/** Closes the window like its own button, which lets the outer page prevent it. */
 async function pressClose(): Promise<void> {
   const outerPage = await openPage(browser.profileDirectory, 'app');
   await outerPage.send('Page.close', {}).catch(() => {});
   outerPage.close();
 }
 
-/** And back again. */
+/** Simulates a switch to another program and back. */
 async function turnToOtherProgram(): Promise<void> {
   const outerPage = await openPage(browser.profileDirectory, 'app');
   await outerPage.evaluate("dispatchEvent(new Event('blur'))");
   outerPage.close();
 }
 
-/** As a quick hand does while something opens over the page. */
+/** Simulates a quick click on the page while something opens over it. */
 async function clickPageBehind(): Promise<void> {
   const page = await openPage(browser.profileDirectory, 'webview');
   const mouse = { x: 5, y: 5, button: 'left', clickCount: 1 };
@@ -41,7 +41,7 @@ async function clickPageBehind(): Promise<void> {
   page.close();
 }
 
-test('a window comes up where it was asked to, and says how it stands', async (t) => {
+test('shows a window in its position, and reports its state', async (t) => {
   const window = browser.openFor(t);
   let changes = 0;
   let focused = 0;
@@ -60,14 +60,14 @@ test('a window comes up where it was asked to, and says how it stands', async (t
   assert.deepEqual(window.bounds, { x: 50, y: 40, width: 1000, height: 700 });
 
   window.maximize();
-  // The system may tell of the new size before it tells of the new state.
+  // The system may report the new size before the new state.
   const fillsScreen = () => window.maximized && window.bounds.width === host.workAreas()[0]?.width;
   await eventually(fillsScreen);
   window.hide();
   assert.deepEqual([window.visible, window.minimized, window.focused], [false, false, false]);
-  await eventually(async () => (await person.evaluate('document.visibilityState')) === 'hidden');
+  await eventually(async () => (await user.evaluate('document.visibilityState')) === 'hidden');
   window.show();
-  await eventually(async () => (await person.evaluate('document.visibilityState')) === 'visible');
+  await eventually(async () => (await user.evaluate('document.visibilityState')) === 'visible');
   await eventually(fillsScreen);
   assert.equal(window.visible, true);
   window.minimize();
@@ -76,7 +76,7 @@ test('a window comes up where it was asked to, and says how it stands', async (t
   await eventually(() => !window.minimized && fillsScreen());
 });
 
-test('closing can be held back again and again, and is final when it is not', async () => {
+test('closes a window only if no listener prevents it', async () => {
   const window = browser.open();
   const told: string[] = [];
   const stay = window.onClose((event) => {
@@ -89,14 +89,14 @@ test('closing can be held back again and again, and is final when it is not', as
   await window.page.load(site.origin);
   window.show();
   for (const count of [1, 2, 3]) {
-    // The browser does not hear a button that is pressed again within the same few milliseconds.
+    // The browser ignores a second click within a few milliseconds.
     await eventually(async () => {
       await pressClose();
       return told.length >= count;
     });
   }
   window.close();
-  assert.equal(await person.text(), '/');
+  assert.equal(await user.text(), '/');
   assert.deepEqual([...new Set(told.splice(0))], ['asked']);
 
   stay();
@@ -113,7 +113,7 @@ test('closing can be held back again and again, and is final when it is not', as
   site.close();
 });
 
-test('a notification is shown also when no window is open', async () => {
+test('shows a notification without an open window', async () => {
   const { ended, close } = await host.showNotification({ title: '"Title"', body: '</script>' });
   await close();
   assert.equal(await ended, 'closed');
@@ -128,36 +128,36 @@ const QUESTION = {
   cancelIndex: 0,
 };
 
-test('a message is answered by its buttons, by Return and by Escape', async (t) => {
+test('closes a message by its buttons, Enter and Escape', async (t) => {
   const window = browser.openFor(t);
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
   const acts: readonly (readonly [act: () => Promise<void>, answer: number])[] = [
-    [() => person.clicks('Later'), 1],
-    [() => person.presses('Enter'), 2],
-    [() => person.presses('Escape'), 0],
+    [() => user.clicks('Later'), 1],
+    [() => user.presses('Enter'), 2],
+    [() => user.presses('Escape'), 0],
     [
       async () => {
-        await person.clicks(QUESTION.message);
-        await person.presses('Enter');
+        await user.clicks(QUESTION.message);
+        await user.presses('Enter');
       },
       2,
     ],
     [
       async () => {
         await clickPageBehind();
-        // The page has the keyboard for a moment.
+        // The page has the focus for a moment.
         await eventually(async () => {
-          await person.presses('Escape');
-          return !(await person.text()).includes(QUESTION.message);
+          await user.presses('Escape');
+          return !(await user.text()).includes(QUESTION.message);
         });
       },
       0,
     ],
     [
       async () => {
-        await person.presses('Tab', 'shift');
+        await user.presses('Tab', 'shift');
         await turnToOtherProgram();
-        await person.presses('Enter');
+        await user.presses('Enter');
       },
       1,
     ],
@@ -165,27 +165,27 @@ test('a message is answered by its buttons, by Return and by Escape', async (t) 
   ];
   for (const [act, answer] of acts) {
     const answered = host.showMessage(QUESTION, window);
-    await person.sees(QUESTION.message);
+    await user.sees(QUESTION.message);
     await act();
     assert.equal(await answered, answer);
   }
 });
 
-test('a message needs no window of the app, and closing it is an answer', async () => {
+test('shows a message without an open window, and cancels it when its window is closed', async () => {
   const acts: readonly (readonly [act: () => Promise<void>, answer: number])[] = [
-    [() => person.presses('Enter'), 2],
+    [() => user.presses('Enter'), 2],
     [pressClose, 0],
   ];
   for (const [act, answer] of acts) {
     const answered = host.showMessage(QUESTION);
-    await person.sees(QUESTION.message);
-    // The window can be gone before the act is called done.
+    await user.sees(QUESTION.message);
+    // The window may close before the browser responds.
     await act().catch(() => {});
     assert.equal(await answered, answer);
   }
 });
 
-test("pages follow the app's theme", async (t) => {
+test("applies the app's theme to pages", async (t) => {
   const window = browser.openFor(t);
   t.after(() => host.theme.setSource('system'));
   const site = await openSite();
@@ -196,7 +196,7 @@ test("pages follow the app's theme", async (t) => {
       changes += 1;
     }),
   );
-  const dark = () => person.evaluate('matchMedia("(prefers-color-scheme: dark)").matches');
+  const dark = () => user.evaluate('matchMedia("(prefers-color-scheme: dark)").matches');
   await window.page.load(site.origin);
   assert.deepEqual([host.theme.dark, await dark()], [false, false]);
   host.theme.setSource('dark');
@@ -206,7 +206,7 @@ test("pages follow the app's theme", async (t) => {
   assert.deepEqual([await dark(), changes], [true, 1]);
 });
 
-test('a lost browser is told of once, fails what waits, and can be started again', async (t) => {
+test('reports a lost browser once, rejects pending calls, and starts it again', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());
   const site = await openSite((path) => path === '/silent');
@@ -236,7 +236,7 @@ test('a lost browser is told of once, fails what waits, and can be started again
   assert.deepEqual(told, ['lost']);
 });
 
-test('a window whose frame has died is a lost browser, not a closed window', async (t) => {
+test('treats a crash of the outer page as a lost browser', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());
   await own.host.start();
@@ -254,7 +254,7 @@ test('a window whose frame has died is a lost browser, not a closed window', asy
   assert.deepEqual(told, ['lost']);
 });
 
-test('the browser takes the number for the app’s icon', async (t) => {
+test("sets the badge of the app's icon", async (t) => {
   await browser.openFor(t).page.load(`file://${browser.ownPagesDirectory}/splash.html`);
   const outerPage = await openPage(browser.profileDirectory, 'app');
   t.after(outerPage.close);
@@ -269,7 +269,7 @@ test('the browser takes the number for the app’s icon', async (t) => {
   assert.equal(await outerPage.evaluate('badge'), 3);
 });
 
-test('a stop also ends a browser that is only starting', async (t) => {
+test('stops a browser that is still starting', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());
   const started = own.host.start();
@@ -277,7 +277,7 @@ test('a stop also ends a browser that is only starting', async (t) => {
   assert.equal(browserProcess(own.profileDirectory), undefined);
 });
 
-test('a start waits for the browser of a run that has just ended', async (t) => {
+test('waits for a browser that still uses the profile', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());
   const former = spawn(
@@ -287,7 +287,7 @@ test('a start waits for the browser of a run that has just ended', async (t) => 
   );
   const lock = `${own.profileDirectory}/SingletonLock`;
   await eventually(() => existsSync(`${own.profileDirectory}/SingletonSocket`));
-  // The computer has got another name since then.
+  // Simulates a computer that was renamed.
   const holder = browserProcess(own.profileDirectory);
   rmSync(lock);
   symlinkSync(`former-name-${holder}`, lock);
@@ -297,7 +297,7 @@ test('a start waits for the browser of a run that has just ended', async (t) => 
   assert.equal(own.host.workAreas().length, 1);
 });
 
-test('a new profile is set up also while another program lists the pages', async (t) => {
+test("installs the outer page while another program lists the browser's pages", async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());
   rmSync(own.profileDirectory, { recursive: true, force: true });
@@ -315,9 +315,7 @@ test('a new profile is set up also while another program lists the pages', async
   assert.ok(lists > 0);
 });
 
-/**
- * The process that holds the profile, by the browser's own lock, which a killed one leaves behind.
- */
+/** Returns the process that the browser's lock names. A killed browser leaves its lock behind. */
 function browserProcess(profileDirectory: string): number | undefined {
   try {
     const holder = Number(readlinkSync(`${profileDirectory}/SingletonLock`).split('-').at(-1));

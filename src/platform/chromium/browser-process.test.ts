@@ -17,7 +17,7 @@ const browser = createTestBrowser({
     '--host-resolver-rules=MAP *.test 127.0.0.1',
   ],
 });
-const person = createSimulatedUser(browser.profileDirectory);
+const user = createSimulatedUser(browser.profileDirectory);
 
 const settings = mkdtempSync(join(tmpdir(), 'orvane-settings-'));
 const desktop = join(settings, 'Schreibtisch');
@@ -28,7 +28,7 @@ before(async () => {
   process.env.XDG_CONFIG_HOME = settings;
   // The first start: the browser still has to install the outer page.
   rmSync(browser.profileDirectory, { recursive: true, force: true });
-  // Left by a browser that was killed before the computer got its present name.
+  // Lock of a killed browser, from before the computer was renamed.
   mkdirSync(browser.profileDirectory, { recursive: true });
   symlinkSync('former-name-1', `${browser.profileDirectory}/SingletonLock`);
   await browser.host.start();
@@ -38,11 +38,11 @@ after(async () => {
   rmSync(settings, { recursive: true });
 });
 
-test('the first start leaves no icon on the desktop', () => {
+test('leaves no icon on the desktop at the first start', () => {
   assert.deepEqual(readdirSync(desktop), []);
 });
 
-test('a developer can give a site a name, and pages hear the language of the app', async (t) => {
+test("accepts host rules of developers, and requests pages in the app's language", async (t) => {
   const window = browser.openFor(t);
   const languages: (string | undefined)[] = [];
   const site = await openSite((_path, response) => {
@@ -52,20 +52,20 @@ test('a developer can give a site a name, and pages hear the language of the app
   t.after(site.close);
   const { port } = new URL(site.origin);
   await window.page.load(`http://shop.test:${port}/`);
-  assert.equal(await person.text(), '/');
+  assert.equal(await user.text(), '/');
   assert.match(String(languages), /^zh-CN/);
-  assert.equal(await person.evaluate('navigator.language'), 'zh-CN');
+  assert.equal(await user.evaluate('navigator.language'), 'zh-CN');
   const month = 'new Date(0).toLocaleDateString(undefined, { month: "long" })';
-  assert.equal(await person.evaluate(month), '一月');
+  assert.equal(await user.evaluate(month), '一月');
 });
 
-test('a page goes on working at full speed behind a hidden window', async (t) => {
+test('runs timers of a page in a hidden window at full speed', async (t) => {
   const window = browser.openFor(t);
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
   window.show();
   window.hide();
-  // Slowed down, a timer comes once a second.
-  const time = person.evaluate(`new Promise((resolve) => {
+  // Slowed timers run once a second.
+  const time = user.evaluate(`new Promise((resolve) => {
     const start = performance.now();
     let rest = 40;
     const tick = () => rest-- ? setTimeout(tick, 5) : resolve(performance.now() - start);

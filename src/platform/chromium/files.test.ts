@@ -13,11 +13,11 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 await build();
 const browser = createTestBrowser();
 const { host, profileDirectory } = browser;
-const person = createSimulatedUser(profileDirectory);
+const user = createSimulatedUser(profileDirectory);
 before(() => host.start());
 after(() => browser.end());
 
-test('bytes go both ways, from a page not too many at once', async (t) => {
+test('sends bytes in both directions, and rejects too many from a page', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite();
   t.after(site.close);
@@ -27,14 +27,14 @@ test('bytes go both ways, from a page not too many at once', async (t) => {
   });
   await page.load(site.origin);
   const send = (length: number) =>
-    person.evaluate(`app.request('ends', [new Uint8Array(${length}).fill(7).fill(1, 0, 1)])
+    user.evaluate(`app.request('ends', [new Uint8Array(${length}).fill(7).fill(1, 0, 1)])
       .then(({ length, ends }) => [length, ends.constructor.name, ...ends].join(), String)`);
   assert.equal(await send(3), '3,Uint8Array,1,7');
   assert.equal(await send(8 * 1024 * 1024), '8388608,Uint8Array,1,7');
   assert.equal(await send(16 * 1024 * 1024), 'Error: Too much at once.');
 });
 
-test('a large answer keeps nobody waiting, is read once, and comes before the news of it', async (t) => {
+test('sends a large response without delaying others, once, and before later pushes', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite((_path, response) => {
     response.setHeader('content-security-policy', "connect-src 'self'");
@@ -50,7 +50,7 @@ test('a large answer keeps nobody waiting, is read once, and comes before the ne
   host.pageRequests.handle('small', () => 'small');
   host.pageRequests.handle('odd', () => ({ long: 'x'.repeat(1_000_000), odd: 1n }));
   await page.load(site.origin);
-  const order = await person.evaluate(`
+  const order = await user.evaluate(`
     const order = [];
     app.subscribe('news', (text) => order.push('news ' + text));
     Promise.all([
@@ -60,12 +60,12 @@ test('a large answer keeps nobody waiting, is read once, and comes before the ne
     ]).then(() => new Promise((resolve) => setTimeout(resolve))).then(() => order)`);
   assert.deepEqual(order, ['small', 'Uint8Array,52428800,7,20000,19999 号', 'news of it']);
   assert.match(
-    String(await person.evaluate(`app.request('odd', []).catch(String)`)),
+    String(await user.evaluate(`app.request('odd', []).catch(String)`)),
     /did not arrive/,
   );
 });
 
-test('a page reads a file that it is lent, for as long as it is there', async (t) => {
+test('lets a page read a temporary URL until the page is gone', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite((_path, response) => {
     response.setHeader('content-security-policy', "connect-src 'self'");
@@ -76,9 +76,9 @@ test('a page reads a file that it is lent, for as long as it is there', async (t
   writeFileSync(path, 'from the disk');
   host.pageRequests.handle('file', (sender, [name]) => sender.createFileUrl(`${path}${name}`));
   await page.load(site.origin);
-  const lend = (name: string) => person.evaluate(`app.request('file', ['${name}'])`);
+  const lend = (name: string) => user.evaluate(`app.request('file', ['${name}'])`);
   const read = (address: unknown) =>
-    person.evaluate(`fetch('${address}', { cache: 'force-cache' })
+    user.evaluate(`fetch('${address}', { cache: 'force-cache' })
       .then((file) => file.ok ? file.text() : 'nothing')`);
   const address = await lend('');
   assert.equal(await read(address), 'from the disk');
@@ -88,14 +88,14 @@ test('a page reads a file that it is lent, for as long as it is there', async (t
   assert.deepEqual(site.requests, ['/', '/next']);
 });
 
-test('a page learns where a dropped file lies', async (t) => {
+test('returns the path of a dropped file', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite();
   t.after(site.close);
   const path = join(profileDirectory, 'dropped.txt');
   writeFileSync(path, '');
   await page.load(site.origin);
-  await person.evaluate(`ondragover = (event) => event.preventDefault();
+  await user.evaluate(`ondragover = (event) => event.preventDefault();
     globalThis.dropped = new Promise((resolve) => {
       ondrop = (event) => {
         event.preventDefault();
@@ -108,12 +108,12 @@ test('a page learns where a dropped file lies', async (t) => {
   for (const type of ['dragEnter', 'dragOver', 'drop']) {
     await mouse.send('Input.dispatchDragEvent', { type, x: 50, y: 50, data });
   }
-  assert.equal(await person.evaluate('dropped'), path);
-  assert.equal(await person.evaluate(`app.pathOf(new File(['x'], 'made.txt'))`), '');
-  assert.match(String(await person.evaluate('app.pathOf({}).catch(String)')), /Error/);
+  assert.equal(await user.evaluate('dropped'), path);
+  assert.equal(await user.evaluate(`app.pathOf(new File(['x'], 'made.txt'))`), '');
+  assert.match(String(await user.evaluate('app.pathOf({}).catch(String)')), /Error/);
 });
 
-test('a file that a page loads is kept where somebody wants it, else nowhere', async (t) => {
+test('saves a download where a listener wants it, and deletes others', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
   const site = await openSite((path, response) => {
@@ -126,7 +126,7 @@ test('a file that a page loads is kept where somebody wants it, else nowhere', a
   const begun: Download[] = [];
   page.onDownload((download) => void begun.push(download));
   await page.load(site.origin);
-  const click = () => person.evaluate('location.href = "/report"; undefined');
+  const click = () => user.evaluate('location.href = "/report"; undefined');
   await click();
   await eventually(() => begun.length === 1);
   const path = join(profileDirectory, 'saved.txt');
@@ -138,7 +138,7 @@ test('a file that a page loads is kept where somebody wants it, else nowhere', a
   await click();
   await eventually(() => begun.length === 2);
   begun[1]?.cancel();
-  await person.evaluate(`document.body.innerHTML = '<iframe src="/report"></iframe>'; undefined`);
+  await user.evaluate(`document.body.innerHTML = '<iframe src="/report"></iframe>'; undefined`);
   await eventually(() => begun.length === 3);
   begun[2]?.cancel();
 

@@ -4,7 +4,7 @@ import { folderWith } from '../../../tests/support/folder.ts';
 import { readJsonObject } from '../../common/atomic-files.ts';
 import { prepareFirstWindow } from './first-window.ts';
 
-test('a browser forgets where its window was and how far it was zoomed, and nothing else', (t) => {
+test("resets only the position and zoom in the browser's settings", (t) => {
   const kept = { partition: { kept: 1 }, browser: { kept: 2 }, kept: 3 };
   const path = 'Default/Preferences';
   const zoomed = {

@@ -35,7 +35,7 @@ async function evaluate(devTools: DevTools, expression: string): Promise<unknown
   return result.value;
 }
 
-test('a guest loads, goes back and forth, and tells what it shows', async (t) => {
+test('loads pages in a guest, goes through its history, and reports address and title', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   const guest = await window.openGuest(OPEN);
@@ -72,7 +72,7 @@ test('a guest loads, goes back and forth, and tells what it shows', async (t) =>
   await assert.rejects(guest.load(site.origin), { code: 'ERR_ABORTED' });
 });
 
-test('a guest leaves a page whose script never ends, whichever way it goes', async (t) => {
+test("leaves a guest's page with an endless script by every kind of navigation", async (t) => {
   const site = await siteOf(t);
   const guest = await browser.openFor(t).openGuest(OPEN);
   const devTools = await guest.openDevTools();
@@ -90,7 +90,7 @@ test('a guest leaves a page whose script never ends, whichever way it goes', asy
   await guest.load(`${site.origin}/last`);
 });
 
-test('what the filter refuses never leaves the guest, and the reason is known by then', async (t) => {
+test('blocks requests by the filter, and reports the reason before the load fails', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/moved') response.writeHead(302, { location: '/private' }).end();
@@ -127,7 +127,7 @@ test('what the filter refuses never leaves the guest, and the reason is known by
   assert.deepEqual(site.requests, ['/moved', '/page']);
 });
 
-test('a site that wants a password gets none, and shows what it has to say', async (t) => {
+test('shows the page of a site that requests a password, without a password dialog', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t, (_path, response) => {
     response.writeHead(401, { 'www-authenticate': 'Basic', 'content-type': 'text/html' });
@@ -139,7 +139,7 @@ test('a site that wants a password gets none, and shows what it has to say', asy
   await eventually(() => guest.title === 'No entry');
 });
 
-test('a guest asks for new windows, unless a form would send something there', async (t) => {
+test('reports requests for new windows, and blocks forms that send data there', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t, (_path, response) => {
     response.end(`<form action="/sent" target="_blank"><button formmethod="post">send</button>
@@ -162,7 +162,7 @@ test('a guest asks for new windows, unless a form would send something there', a
   assert.deepEqual(unmet, [{ type: 'form', address: `${site.origin}/sent` }]);
 });
 
-test('a guest gets nothing whose requests would pass its filter', async (t) => {
+test('disables functions in guests whose requests pass no filter', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   const guest = await window.openGuest(OPEN);
@@ -176,7 +176,7 @@ test('a guest gets nothing whose requests would pass its filter', async (t) => {
   assert.deepEqual(site.requests, ['/page']);
 });
 
-test('a page leads its guest to web sites alone, not to pages that it has made', async (t) => {
+test("lets a guest's page navigate to web sites only", async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   const guest = await window.openGuest(OPEN);
@@ -193,11 +193,11 @@ test('a page leads its guest to web sites alone, not to pages that it has made',
   assert.equal(guest.address, `${site.origin}/page#part`);
 });
 
-/** A text field with the focus; the window's page tells what is in it. */
+/** Page with a focused text field. The window's page reports the typed text. */
 const FIELD = `<title>Form</title><input oninput="globalThis.app?.request('typed', [value])">
   <script>document.querySelector('input').focus()</script>`;
 
-/** The window's page and a guest, each with a text field. */
+/** Opens the window's page and a guest, each with a text field. */
 async function openFields(t: TestContext, window: DesktopWindow) {
   const site = await siteOf(t, (_path, response) => {
     response.end(FIELD);
@@ -222,7 +222,7 @@ async function openFields(t: TestContext, window: DesktopWindow) {
   };
 }
 
-test('no frame opens the person’s mail program, nor loses its page over it', async (t) => {
+test("never opens the user's mail program from a frame, and keeps the frame's page", async (t) => {
   const site = await siteOf(t);
   const guest = await browser.openFor(t).openGuest(OPEN);
   await guest.load(`${site.origin}/`);
@@ -240,19 +240,19 @@ test('no frame opens the person’s mail program, nor loses its page over it', a
 
   const asks = `document.body.innerHTML = '<iframe src="mailto:ann@shop.test"></iframe>'`;
   await evaluate(devTools, asks);
-  // What it shows then is the browser's refusal, which is closed to the page.
+  // The frame then shows a browser error, which the page cannot read.
   const refused = `document.querySelector('iframe').contentDocument === null`;
   await eventually(async () => (await evaluate(devTools, refused)) === true);
 });
 
-test('a person and the program type at the same time, each into their own page', async (t) => {
+test('lets the user and the agent type at the same time in different pages', async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);
-  // Like a keyboard, this reaches whatever has the focus.
+  // Like a real key, this goes to the focused page.
   const keyboard = await openPage(browser.profileDirectory, 'webview');
   t.after(keyboard.close);
   const word = 'conversation';
-  const person = (async () => {
+  const user = (async () => {
     for (const text of word) {
       const key = { key: text, text, windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0) };
       void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
@@ -266,10 +266,10 @@ test('a person and the program type at the same time, each into their own page',
   const middle = { x: 20, y: 20, button: 'left', clickCount: 1 };
   await devTools.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
   await devTools.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
-  await person;
+  await user;
   assert.equal(await inGuest(), 'agent!');
   await eventually(() => inPage() === word);
-  // The click gives the keyboard back a moment after it is done.
+  // The focus returns a moment after the click.
   await eventually(async () => {
     if (inPage() === word) await keyboard.send('Input.insertText', { text: '.' });
     await sleep(50);
@@ -278,7 +278,7 @@ test('a person and the program type at the same time, each into their own page',
   assert.equal(window.focused, true);
 });
 
-test('a person who writes in a web page stays there when the program has typed in another', async (t) => {
+test("keeps the user's focus in a web page while the agent types in another one", async (t) => {
   const window = browser.openFor(t);
   const { guest, inGuest } = await openFields(t, window);
   const field = '<input oninput="top.document.title = value" style="position: fixed; inset: 0">';
@@ -314,7 +314,7 @@ test('a person who writes in a web page stays there when the program has typed i
   assert.equal(await inGuest(), 'agent'.repeat(4));
 });
 
-test('a person who clicks elsewhere just when the program types has the keyboard there, and none of its text', async (t) => {
+test("gives the user the focus after a click during the agent's typing", async (t) => {
   const window = browser.openFor(t);
   const { guest, inPage } = await openFields(t, window);
   const [outer, page] = await Promise.all([
@@ -342,10 +342,10 @@ test('a person who clicks elsewhere just when the program types has the keyboard
   assert.match(inPage(), /^[a.]+$/);
 });
 
-test('a click is quick however much a person types, and their keys stay their own', async (t) => {
+test("clicks quickly while the user types, and keeps the user's keys in their page", async (t) => {
   const window = browser.openFor(t);
   const { devTools, inPage, inGuest } = await openFields(t, window);
-  // A page that takes its time has the keyboard for as long.
+  // A slow page keeps the focus for longer.
   const slow = `heard = []; onkeydown = onkeyup = ({ key }) => heard.push(key);
     onmousedown = () => { for (const end = Date.now() + 500; Date.now() < end; ); }`;
   await evaluate(devTools, slow);
@@ -374,7 +374,7 @@ test('a click is quick however much a person types, and their keys stay their ow
   assert.deepEqual([await inGuest(), await evaluate(devTools, 'heard')], ['', []]);
 });
 
-test('a program copies and pastes for itself, and leaves the person’s clipboard alone', async (t) => {
+test("copies and pastes for the agent without touching the user's clipboard", async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t, (_path, response) => {
     response.end(`<input id=field value="of the page"><button id=select>Copy</button>
@@ -420,8 +420,8 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
       },
     };
   };
-  const [agent, person] = [await open(), await open()];
-  const secret = 'what the person has copied';
+  const [agent, user] = [await open(), await open()];
+  const secret = 'what the user has copied';
   await browser.host.clipboard.writeText(secret);
   const clipboard = createSeparateClipboard(assert.ifError);
   agent.guest.setDriven(clipboard);
@@ -436,7 +436,7 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
   await agent.click('write');
   await agent.guest.load(`${site.origin}/next`);
   assert.deepEqual(await agent.pastes(), ['written', 'written']);
-  assert.deepEqual(await person.pastes(), [secret, secret]);
+  assert.deepEqual(await user.pastes(), [secret, secret]);
   // The agent copies in the user's Chrome, too.
   assert.equal(clipboard.text, 'written');
   clipboard.copy('elsewhere');
@@ -446,7 +446,7 @@ test('a program copies and pastes for itself, and leaves the person’s clipboar
   assert.deepEqual(await agent.pastes(), [secret, secret]);
 });
 
-test('no key of the program answers a message to the person', async (t) => {
+test('never closes a message to the user by a key of the agent', async (t) => {
   const window = browser.openFor(t);
   const { guest, inGuest } = await openFields(t, window);
   const message = { title: '', message: 'Erase?', detail: '', buttons: ['No', 'Yes'] };
@@ -466,7 +466,7 @@ test('no key of the program answers a message to the person', async (t) => {
   assert.equal(await answered, 0);
 });
 
-test('a frame of another site has none of the browser’s commands', async (t) => {
+test("blocks the browser's shortcuts in frames of other sites", async (t) => {
   const window = browser.openFor(t);
   const frame = `<script>
     const tell = (event) => setTimeout(() => top.postMessage([event.type, event.defaultPrevented], '*'));
@@ -488,7 +488,7 @@ test('a frame of another site has none of the browser’s commands', async (t) =
   const devTools = await guest.openDevTools();
   const refuses = (heard: string, ...mouse: readonly object[]) =>
     eventually(async () => {
-      // The frame may not get the mouse yet.
+      // The frame may not receive mouse events yet.
       for (const event of mouse) {
         await devTools.send('Input.dispatchMouseEvent', { x: 40, y: 40, ...event });
       }
@@ -503,7 +503,7 @@ test('a frame of another site has none of the browser’s commands', async (t) =
   );
 });
 
-test('a parked guest can be pictured, whole and in part', async (t) => {
+test('takes screenshots of an invisible guest', async (t) => {
   const window = browser.openFor(t);
   const { guest } = await openFields(t, window);
   const area = { x: 10, y: 10, width: 60, height: 40 };
@@ -511,7 +511,7 @@ test('a parked guest can be pictured, whole and in part', async (t) => {
   assert.deepEqual([picture.readUInt32BE(16), picture.readUInt32BE(20)], [30, 20]);
 });
 
-test('a person sees of a guest what the page leaves free, and clicks the page elsewhere', async (t) => {
+test('shows only the visible parts of a guest, and passes other clicks to the page', async (t) => {
   const window = browser.openFor(t);
   const clicks = '<script>onmousedown = ({ x, y }) => { document.title = [x, y]; }</script>';
   const site = await siteOf(t, (path, response) => {
@@ -555,7 +555,7 @@ test('a person sees of a guest what the page leaves free, and clicks the page el
   });
 });
 
-test('what a lasting guest leaves lies in a folder of its own name', async (t) => {
+test('stores the data of a persistent partition in a folder with its name', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   const guest = await window.openGuest({ ...OPEN, partition: 'persist:by-name' });
@@ -563,7 +563,7 @@ test('what a lasting guest leaves lies in a folder of its own name', async (t) =
   assert.ok(existsSync(join(browser.partitionsDirectory, 'by-name', 'Local Storage')));
 });
 
-test('closed guests leave nothing in the memory of their window', async (t) => {
+test('frees the memory of closed guests', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   await window.page.load(site.origin);

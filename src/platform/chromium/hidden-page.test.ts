@@ -25,8 +25,7 @@ after(async () => {
 });
 
 /**
- * Opens a socket to the address that it is told first, and passes on what comes and what it is
- * told.
+ * Opens a socket to the address in the first message, and passes messages on in both directions.
  */
 const SOCKET = `
   let socket;
@@ -50,7 +49,7 @@ function openSocketPage() {
   return { ...page, heard, ends: () => ends };
 }
 
-test('a hidden page holds a connection, and talks about it in order, also when no window is left', async () => {
+test('exchanges messages with a hidden page in their order, also without a window', async () => {
   const window = browser.open();
   const page = openSocketPage();
   const greeting = ['one', { data: new Uint8Array([1, 2, 3]), last: undefined }, 'three'];
@@ -71,7 +70,7 @@ test('a hidden page holds a connection, and talks about it in order, also when n
   assert.equal(page.ends(), 0);
 });
 
-test('a hidden page that crashes says so once, and the next one works', async () => {
+test('reports a crashed hidden page once, and opens another one', async () => {
   const page = openSocketPage();
   await eventually(() => page.heard.length === 3);
   await crashHiddenPage();

@@ -9,11 +9,11 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();
-const person = createSimulatedUser(browser.profileDirectory);
+const user = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 
-test('every page has the bridge before its own scripts, whatever its policy forbids', async (t) => {
+test("installs the bridge before the page's own scripts, with any security policy", async (t) => {
   const site = await openSite((path, response) => {
     if (path === '/frame') return false;
     response.setHeader(
@@ -53,21 +53,21 @@ test('every page has the bridge before its own scripts, whatever its policy forb
 
   for (const path of ['/first', '/second']) {
     await page.load(`${site.origin}${path}`);
-    assert.equal(await person.evaluate('first'), 'object');
-    assert.equal(await person.evaluate('app.address'), `${site.origin}${path}`);
-    assert.deepEqual(await person.evaluate('app.arguments'), ['--environment=test']);
+    assert.equal(await user.evaluate('first'), 'object');
+    assert.equal(await user.evaluate('app.address'), `${site.origin}${path}`);
+    assert.deepEqual(await user.evaluate('app.arguments'), ['--environment=test']);
     assert.equal(
-      await person.evaluate(`
+      await user.evaluate(`
         const [[name, text], missing, none] = app.initialData;
         [name, text.length, missing === undefined, none === null].join()`),
       'large,1000000,true,true',
     );
-    await eventually(async () => (await person.evaluate('typeof inFrame')) === 'string');
-    assert.equal(await person.evaluate('inFrame'), 'undefined');
+    await eventually(async () => (await user.evaluate('typeof inFrame')) === 'string');
+    assert.equal(await user.evaluate('inFrame'), 'undefined');
   }
 
   assert.equal(
-    await person.evaluate(`app.request('same', [[undefined, null, { a: [undefined] }]])
+    await user.evaluate(`app.request('same', [[undefined, null, { a: [undefined] }]])
       .then(([missing, none, { a }]) => [missing === undefined, none === null, a.length, a[0]].join())`),
     'true,true,1,',
   );
@@ -76,16 +76,16 @@ test('every page has the bridge before its own scripts, whatever its policy forb
   assert.equal(sender.page, page);
   assert.equal(sender.address, `${site.origin}/second`);
   const refusal = (channel: string) =>
-    person.evaluate(`app.request('${channel}', []).catch((error) => String(error))`);
+    user.evaluate(`app.request('${channel}', []).catch((error) => String(error))`);
   assert.equal(await refusal('fails'), 'Error: Not today.');
   assert.equal(await refusal('unknown'), 'Error: Nobody answers "unknown".');
   assert.match(
-    String(await person.evaluate(`app.request('same', [() => {}]).catch((error) => error.name)`)),
+    String(await user.evaluate(`app.request('same', [() => {}]).catch((error) => error.name)`)),
     /DataCloneError/,
   );
   page.push(pagePush<[undefined, unknown]>('news'), undefined, { n: 1 });
-  await eventually(async () => (await person.evaluate('got.length')) === 1);
-  assert.equal(await person.evaluate('String(got[0][0]) + got[0][1].n'), 'undefined1');
+  await eventually(async () => (await user.evaluate('got.length')) === 1);
+  assert.equal(await user.evaluate('String(got[0][0]) + got[0][1].n'), 'undefined1');
 
   let gone = 0;
   const count = () => {
@@ -96,15 +96,13 @@ test('every page has the bridge before its own scripts, whatever its policy forb
   assert.equal(gone, 1);
   sender.push(pagePush<[string]>('news'), 'for the second page');
   page.push(pagePush<[string]>('news'), 'for the third');
-  await eventually(async () => (await person.evaluate('got.length')) === 1);
-  assert.equal(await person.evaluate('got[0][0]'), 'for the third');
+  await eventually(async () => (await user.evaluate('got.length')) === 1);
+  assert.equal(await user.evaluate('got[0][0]'), 'for the third');
   sender.onGone(count);
   await eventually(() => gone === 2);
 });
 
-/**
- * Puts a spy into everything that a script may use by name, and notes what of the bridge it sees.
- */
+/** Replaces all built-in functions by spies, and records what they see of the bridge. */
 const HOSTILE_SCRIPT = `{
   const { apply, ownKeys, getOwnPropertyDescriptor, defineProperty } = Reflect;
   const { stringify } = JSON;
@@ -152,7 +150,7 @@ const HOSTILE_SCRIPT = `{
   hostile.ready = true;
 }`;
 
-test('a page that replaces the language under the bridge learns nothing and forges nothing', async (t) => {
+test('keeps the bridge safe from a page that replaces built-in functions', async (t) => {
   const site = await openSite((_path, response) => {
     response.end(`<script>${HOSTILE_SCRIPT}</script>`);
     return true;
@@ -180,20 +178,20 @@ test('a page that replaces the language under the bridge learns nothing and forg
   t.after(() => window.close());
   await window.page.load(site.origin);
 
-  await person.evaluate('vault.open()');
+  await user.evaluate('vault.open()');
   await eventually(() => asked.length === 1);
   window.page.push(pagePush<[string]>('vault:opened'), 'the hidden push');
-  await eventually(async () => (await person.evaluate('vault.told()')) === 1);
+  await eventually(async () => (await user.evaluate('vault.told()')) === 1);
   assert.deepEqual(asked, [['the hidden code', undefined]]);
-  // Too much to be told at once.
+  // More than the limit for one message.
   const entries = Array.from({ length: 20_000 }, (_, index) => [
     undefined,
     `hidden entry ${index}`,
   ]);
   window.page.push(pagePush<[string, unknown]>('vault:opened'), 'the hidden push', entries);
-  await eventually(async () => (await person.evaluate('vault.told()')) === 2);
-  assert.equal(await person.evaluate('hostile.ready'), true);
-  assert.equal(await person.evaluate('hostile.seen'), '');
-  // Nothing of the private world has a name here.
-  assert.equal(await person.evaluate('typeof tellProcess + typeof receive'), 'undefinedundefined');
+  await eventually(async () => (await user.evaluate('vault.told()')) === 2);
+  assert.equal(await user.evaluate('hostile.ready'), true);
+  assert.equal(await user.evaluate('hostile.seen'), '');
+  // Globals of the private script do not exist in the page's own world.
+  assert.equal(await user.evaluate('typeof tellProcess + typeof receive'), 'undefinedundefined');
 });

@@ -10,11 +10,11 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser({ presentedSystem: 'linux' });
-const person = createSimulatedUser(browser.profileDirectory);
+const user = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 
-test('a page edits where the keyboard is, and answers scripts', async (t) => {
+test('runs editing commands in the focused field, and scripts in the page', async (t) => {
   const window = browser.openFor(t);
   const site = await openSite((path, response) => {
     if (path === '/fields') response.end('<textarea id=one>one</textarea><textarea id=two>');
@@ -45,7 +45,7 @@ test('a page edits where the keyboard is, and answers scripts', async (t) => {
   await assert.rejects(page.evaluate('missing()'), /missing is not defined/);
 });
 
-test('a page is loaded once more, whatever it shows', async (t) => {
+test('reloads every kind of page', async (t) => {
   const { page } = browser.openFor(t);
   const site = await openSite();
   t.after(site.close);
@@ -59,7 +59,7 @@ test('a page is loaded once more, whatever it shows', async (t) => {
   }
 });
 
-test('the tools for developers open and close', async (t) => {
+test('opens and closes the developer tools', async (t) => {
   const { page } = browser.openFor(t);
   const [port] = (await readFile(`${browser.profileDirectory}/DevToolsActivePort`, 'utf8')).split(
     '\n',
@@ -74,7 +74,7 @@ test('the tools for developers open and close', async (t) => {
   await eventually(async () => !(await toolsAreOpen()));
 });
 
-test('a window fills the screen, and is then as it was before', async (t) => {
+test('restores a maximized window after full screen', async (t) => {
   const window = browser.openFor(t);
   window.show();
   window.maximize();
@@ -85,7 +85,7 @@ test('a window fills the screen, and is then as it was before', async (t) => {
   await eventually(() => !window.fullScreen && window.maximized);
 });
 
-test('menus open by their button, by their key and at the pointer, and do what was chosen', async (t) => {
+test('opens menus by button, key and right click, and runs the chosen item', async (t) => {
   const ran: string[] = [];
   const run = (name: string) => () => void ran.push(name);
   browser.host.setApplicationMenu([
@@ -97,7 +97,7 @@ test('menus open by their button, by their key and at the pointer, and do what w
           key: { key: 'R', modifiers: ['primary', 'shift'] },
           run: run('restart'),
         },
-        // Only a system's own menu bar can do that.
+        // Only macOS supports this command.
         { standard: 'hideOthers' },
       ],
     },
@@ -114,31 +114,31 @@ test('menus open by their button, by their key and at the pointer, and do what w
   await window.page.load(`${site.origin}/page`);
   window.show();
 
-  await person.opensMenu();
-  await person.sees('Agent\nRestart\nCtrl+Shift+R');
-  assert.doesNotMatch(await person.text(), /Hide/);
-  await person.clicks('Restart');
+  await user.opensMenu();
+  await user.sees('Agent\nRestart\nCtrl+Shift+R');
+  assert.doesNotMatch(await user.text(), /Hide/);
+  await user.clicks('Restart');
   await eventually(() => ran.join() === 'restart');
 
   window.onContextMenu(({ editable, popUp }) =>
     popUp([{ label: `Editable: ${editable}`, run: run('context') }]),
   );
-  await person.rightClicks('Text');
-  await person.clicks('Editable: false');
+  await user.rightClicks('Text');
+  await user.clicks('Editable: false');
   await eventually(() => ran.length === 2);
 
-  // The keyboard is the page's again.
-  await person.presses('F10');
-  await person.sees('Restart');
-  await person.presses('Escape');
-  await person.sees('Text');
-  await person.presses('u', 'control');
-  await person.presses('R', 'control', 'shift');
+  // The page has the focus again.
+  await user.presses('F10');
+  await user.sees('Restart');
+  await user.presses('Escape');
+  await user.sees('Text');
+  await user.presses('u', 'control');
+  await user.presses('R', 'control', 'shift');
   await eventually(() => ran.join() === 'restart,context,shortcut,restart');
-  assert.deepEqual(await person.evaluate('keys'), ['F10', 'R']);
+  assert.deepEqual(await user.evaluate('keys'), ['F10', 'R']);
 });
 
-test('screen readers find a name for each dialog and each part of a menu', async (t) => {
+test('gives screen readers a name for each dialog and each part of a menu', async (t) => {
   browser.host.setApplicationMenu([{ label: 'Agent', items: [{ label: 'Restart', run() {} }] }]);
   const window = browser.openFor(t);
   const site = await openSite();
@@ -157,18 +157,18 @@ test('screen readers find a name for each dialog and each part of a menu', async
       .map(({ role, name }) => `${role.value}: ${name.value}`);
   };
 
-  await person.opensMenu();
-  await person.sees('Restart');
+  await user.opensMenu();
+  await user.sees('Restart');
   const menu = (await described('menu')).filter((part) => !part.startsWith('StaticText'));
   assert.deepEqual(menu.slice(0, 2), ['group: Agent', 'menuitem: Restart']);
   assert.doesNotMatch(menu.join(), /heading/);
-  await person.presses('Escape');
+  await user.presses('Escape');
 
-  void person
+  void user
     .at(site.origin)
     .evaluate('alert("Saved")')
     .catch(() => {});
   await eventually(async () => (await described('alertdialog'))[0] === 'alertdialog: Saved');
   assert.notEqual(await outer.evaluate('document.documentElement.lang'), '');
-  await person.presses('Enter');
+  await user.presses('Enter');
 });

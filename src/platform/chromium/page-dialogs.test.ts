@@ -10,26 +10,26 @@ import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser({ language: 'en' });
-const person = createSimulatedUser(browser.profileDirectory);
+const user = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 
 const BOUNDS = { x: 400, y: 50, width: 500, height: 500 };
 const SEEN = { bounds: BOUNDS, seen: [BOUNDS] };
-/** Unlike a page, it never waits for a person. */
+/** Evaluated in the outer page, because a page with an open dialog does not respond. */
 const IS_ASKED = `document.querySelector('dialog[open]') !== null`;
 
 interface Shown {
   readonly window: DesktopWindow;
   readonly guest: Guest;
   readonly host: string;
-  /** Around all pages. */
+  /** The outer page. */
   readonly outer: PageConnection;
-  /** Settles when the dialog is there. */
+  /** Resolves when a dialog is open. */
   untilAsked(): Promise<void>;
 }
 
-/** A page of the app with a web page in it, both before the person. */
+/** Opens a page of the app with a web page in it, both visible. */
 async function show(t: TestContext): Promise<Shown> {
   const site = await openSite((path, response) => {
     const asks = path.startsWith('/asks');
@@ -56,31 +56,31 @@ async function show(t: TestContext): Promise<Shown> {
   return { window, guest, host: new URL(site.origin).host, outer, untilAsked };
 }
 
-test('a page asks the person who has it before them, and stops when they have had enough', async (t) => {
+test('shows the dialogs of a visible page until the user blocks them', async (t) => {
   const { host, outer, untilAsked } = await show(t);
-  const page = person.at('/guest');
+  const page = user.at('/guest');
   const cases: readonly (readonly [
     script: string,
     text: string,
     answer: () => Promise<void>,
     result: unknown,
   ])[] = [
-    ['confirm("Delete it?\\nFor ever?")', 'Delete it?\nFor ever?', () => person.clicks('OK'), true],
-    ['confirm("And this?")', 'And this?', () => person.presses('Escape'), false],
+    ['confirm("Delete it?\\nFor ever?")', 'Delete it?\nFor ever?', () => user.clicks('OK'), true],
+    ['confirm("And this?")', 'And this?', () => user.presses('Escape'), false],
     [
       'prompt("Its name?", "Untitled")',
       'Its name?',
       async () => {
-        await person.types('Mei');
-        await person.presses('Enter');
+        await user.types('Mei');
+        await user.presses('Enter');
       },
       'Mei',
     ],
-    ['prompt("Its age?")', 'Its age?', () => person.clicks('Cancel'), null],
+    ['prompt("Its age?")', 'Its age?', () => user.clicks('Cancel'), null],
     [
       '[alert("<b>"), confirm("?"), prompt("?")]',
       '<b>',
-      () => person.clicks('Block More Dialogs'),
+      () => user.clicks('Block More Dialogs'),
       [null, false, null],
     ],
   ];
@@ -88,20 +88,20 @@ test('a page asks the person who has it before them, and stops when they have ha
   await eventually(async () => {
     await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
     await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
-    return (await person.evaluate('document.hasFocus()')) === false;
+    return (await user.evaluate('document.hasFocus()')) === false;
   });
   for (const [script, text, answer, result] of cases) {
     const answered = page.evaluate(script);
     await untilAsked();
-    // What the browser itself has of it must last as long as the person thinks.
+    // The browser's dialog object must survive a garbage collection.
     await outer.send('HeapProfiler.collectGarbage', {});
-    assert.ok((await person.text()).startsWith(`${host} says\n\n${text}`), await person.text());
+    assert.ok((await user.text()).startsWith(`${host} says\n\n${text}`), await user.text());
     await answer();
     assert.deepEqual(await answered, result);
   }
 });
 
-test('the keyboard stays in the dialog of a page until it is answered', async (t) => {
+test("keeps the focus in a page's dialog until it is closed", async (t) => {
   const { outer, untilAsked } = await show(t);
   const cases = [
     { script: 'alert("!")', keys: ['Tab', 'Tab', 'Tab'], result: undefined },
@@ -114,23 +114,23 @@ test('the keyboard stays in the dialog of a page until it is answered', async (t
     ['/guest', 'in'],
   ] as const) {
     for (const { script, keys, result } of cases) {
-      const answered = person.at(path).evaluate(script);
+      const answered = user.at(path).evaluate(script);
       await untilAsked();
-      // As if the user had come from another part of the window.
+      // Simulates a user who comes from another part of the window.
       await outer.evaluate(`document.querySelector('[data-layer=${layer}] > *').focus()`);
       await eventually(async () => {
         const focused = `document.hasFocus() && document.activeElement.matches('.default')`;
         return (await outer.evaluate(focused)) === true;
       });
-      for (const key of [...keys, 'Enter'] as const) await person.presses(key);
+      for (const key of [...keys, 'Enter'] as const) await user.presses(key);
       assert.equal(await answered, result);
     }
   }
 });
 
-test('a page goes on by itself when nobody has it before them any more, or the program wants it', async (t) => {
+test('closes a dialog when its page is hidden or the agent needs the page', async (t) => {
   const { window, guest, untilAsked } = await show(t);
-  const page = person.at('/guest');
+  const page = user.at('/guest');
   const devTools = await guest.openDevTools();
   const expression = 'confirm("Does the agent wait?")';
   const acts: Readonly<Record<string, () => unknown>> = {
@@ -153,7 +153,7 @@ test('a page goes on by itself when nobody has it before them any more, or the p
   window.show();
 });
 
-test('a frame of another server asks nobody for anything in the name of the page', async (t) => {
+test('shows no dialogs of a frame from another server', async (t) => {
   await show(t);
   const other = await openSite((_path, response) => {
     response.end(`<script>parent.postMessage(prompt('Your password?'), '*')</script>`);
@@ -161,7 +161,7 @@ test('a frame of another server asks nobody for anything in the name of the page
   });
   t.after(other.close);
   for (const path of ['/page', '/guest']) {
-    const heard = person.at(path).evaluate(`new Promise((resolve) => {
+    const heard = user.at(path).evaluate(`new Promise((resolve) => {
       onmessage = ({ data }) => resolve(data);
       document.body.append(Object.assign(document.createElement('iframe'), { src: '${other.origin}' }));
     })`);
@@ -169,17 +169,17 @@ test('a frame of another server asks nobody for anything in the name of the page
   }
 });
 
-test('no load waits for the person, though the page asks while it loads', async (t) => {
+test('finishes a load while the page shows a dialog', async (t) => {
   const { window, guest, host, outer, untilAsked } = await show(t);
   for (let turn = 0; turn < 2; turn += 1) {
     await guest.load(`http://${host}/asks`);
     await untilAsked();
     assert.equal(guest.loading, false);
   }
-  await person.clicks('OK');
+  await user.clicks('OK');
   await eventually(async () => !(await outer.evaluate(IS_ASKED)));
 
-  // The next page has a process of its own, and what the former still asks must not end the
+  // The next page has another process. A dialog that the last page still opens must not crash the
   // browser.
   for (let turn = 0; turn < 10; turn += 1) {
     void guest.load(`http://${host}/asks?endless`).catch(() => {});
@@ -191,11 +191,11 @@ test('no load waits for the person, though the page asks while it loads', async 
 
   await window.page.load(`http://${host}/asks?page`);
   await untilAsked();
-  await person.clicks('OK');
+  await user.clicks('OK');
   await eventually(async () => !(await outer.evaluate(IS_ASKED)));
-  const answered = person.evaluate('confirm("?")');
+  const answered = user.evaluate('confirm("?")');
   await untilAsked();
-  assert.equal(await person.text(), '?\n\nCancel\nOK');
+  assert.equal(await user.text(), '?\n\nCancel\nOK');
   assert.equal(await window.page.evaluate('7'), 7);
   assert.equal(await answered, false);
 });

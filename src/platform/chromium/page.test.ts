@@ -22,7 +22,7 @@ import { createTestBrowser, openSite, type Site } from './test-browser.ts';
 
 await build();
 const browser = createTestBrowser();
-const person = createSimulatedUser(browser.profileDirectory);
+const user = createSimulatedUser(browser.profileDirectory);
 before(() => browser.host.start());
 after(() => browser.end());
 
@@ -34,7 +34,7 @@ async function siteOf(test: TestContext, ...options: Parameters<typeof openSite>
 
 const ownPage = (name: string) => pathToFileURL(`${browser.ownPagesDirectory}/${name}`).href;
 
-test('a load ends when the page has loaded, and says why it did not', async (t) => {
+test('resolves a load when the page has loaded, and gives the reason when it fails', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/moved') response.writeHead(302, { location: '/there' }).end();
@@ -51,7 +51,7 @@ test('a load ends when the page has loaded, and says why it did not', async (t) 
   assert.equal(page.address, '');
   await page.load(`${site.origin}/moved`);
   assert.equal(page.address, `${site.origin}/there`);
-  assert.equal(await person.text(), '/there');
+  assert.equal(await user.text(), '/there');
 
   const overtaken = codeOf(page.load(`${site.origin}/silent`));
   const stopped = codeOf(page.load(`${site.origin}/silent`));
@@ -68,7 +68,7 @@ test('a load ends when the page has loaded, and says why it did not', async (t) 
   assert.equal(await codeOf(page.load(site.origin)), 'loaded');
 });
 
-test('a load gets there, however far the one had come that it overtakes', {
+test('finishes a load that replaces another one at any moment', {
   timeout: 30_000,
 }, async (t) => {
   const { page } = browser.openFor(t);
@@ -80,7 +80,7 @@ test('a load gets there, however far the one had come that it overtakes', {
   }
 });
 
-test('a reload never takes the place of a page that is still on its way', async (t) => {
+test('does not replace a loading page when the user reloads', async (t) => {
   const { page } = browser.openFor(t);
   const held: ServerResponse[] = [];
   const site = await siteOf(t, (_path, response) => {
@@ -93,10 +93,10 @@ test('a reload never takes the place of a page that is still on its way', async 
   page.reload();
   held[0]?.end('there');
   await loading;
-  assert.equal(await person.text(), 'there');
+  assert.equal(await user.text(), 'there');
 });
 
-test('a page whose script never ends can be loaded anew, and left', async (t) => {
+test('reloads and leaves a page with an endless script', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
   const hang = (before = "addEventListener('beforeunload', () => {})") =>
@@ -105,29 +105,29 @@ test('a page whose script never ends can be loaded anew, and left', async (t) =>
   await hang();
   page.reload();
   await eventually(() => site.requests.length === 2);
-  await eventually(async () => (await person.text()) === '/hangs');
+  await eventually(async () => (await user.text()) === '/hangs');
   await hang();
   page.reload();
   await page.load(`${site.origin}/next`);
-  // Nothing asks this one whether it can be left.
+  // This page has no "beforeunload" listener.
   await hang('');
   await page.load(`${site.origin}/last`);
   await hang();
   await page.load(ownPage('splash.html'));
 });
 
-test("one of the app's own pages opens for the program alone", async (t) => {
+test("opens the app's own pages only for the app itself", async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
   const address = `${ownPage('splash.html')}?theme=dark&locale=en&x=%E4%B8%AD#top`;
   await page.load(address);
   assert.equal(page.address, address);
-  assert.equal(await person.evaluate('app.address'), address);
-  // Its script has run and its style counts.
-  assert.match(await person.text(), /Starting/);
-  assert.equal(await person.evaluate('getComputedStyle(document.body).display'), 'grid');
+  assert.equal(await user.evaluate('app.address'), address);
+  // Its script and style sheet have loaded.
+  assert.match(await user.text(), /Starting/);
+  assert.equal(await user.evaluate('getComputedStyle(document.body).display'), 'grid');
 
-  const real = String(await person.evaluate('location.href'));
+  const real = String(await user.evaluate('location.href'));
   await page.load(site.origin);
   for (const move of [
     `location.href = ${JSON.stringify(real)}`,
@@ -137,16 +137,16 @@ test("one of the app's own pages opens for the program alone", async (t) => {
     `document.body.append(Object.assign(document.createElement('iframe'), { src: ${JSON.stringify(real)} }))`,
     `fetch(${JSON.stringify(real)}, { mode: 'no-cors' }).then(() => document.body.append('reached'), () => {})`,
   ]) {
-    await person.evaluate(`${move}; undefined`);
-    // A move that the page makes after it must find the page still there.
-    await person.evaluate('new Promise((resolve) => setTimeout(resolve, 100))');
+    await user.evaluate(`${move}; undefined`);
+    // A late navigation must not replace the page either.
+    await user.evaluate('new Promise((resolve) => setTimeout(resolve, 100))');
     assert.equal(page.address, `${site.origin}/`, move);
-    assert.doesNotMatch(await person.text(), /Starting|reached/, move);
-    assert.equal(await person.evaluate('frames[0]?.document?.title || ""'), '', move);
+    assert.doesNotMatch(await user.text(), /Starting|reached/, move);
+    assert.equal(await user.evaluate('frames[0]?.document?.title || ""'), '', move);
   }
 });
 
-test('a move that the page starts is asked about before anything is sent', async (t) => {
+test('reports a navigation by the page before any request is sent', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/moved') response.writeHead(302, { location: '/forbidden' }).end();
@@ -162,13 +162,13 @@ test('a move that the page starts is asked about before anything is sent', async
 
   await page.load(`${site.origin}/start`);
   assert.deepEqual(asked, []);
-  await person.evaluate('location.href = "/forbidden"');
-  await person.evaluate('location.href = "/moved"');
+  await user.evaluate('location.href = "/forbidden"');
+  await user.evaluate('location.href = "/moved"');
   await eventually(() => asked.length === 3);
-  // A host that the browser takes for one, and Node.js does not.
-  await person.evaluate('location.href = "http://no host/forbidden"');
+  // The browser accepts this host, but Node.js does not.
+  await user.evaluate('location.href = "http://no host/forbidden"');
   await eventually(() => asked.length === 4);
-  await person.evaluate('location.href = "/allowed"');
+  await user.evaluate('location.href = "/allowed"');
   await eventually(() => page.address === `${site.origin}/allowed`);
   assert.deepEqual(asked, [
     '/forbidden',
@@ -179,12 +179,12 @@ test('a move that the page starts is asked about before anything is sent', async
   ]);
   assert.deepEqual(site.requests, ['/start', '/moved', '/allowed']);
 
-  await person.evaluate('open("/elsewhere"); undefined');
+  await user.evaluate('open("/elsewhere"); undefined');
   await eventually(() => opened.length === 1);
   assert.deepEqual(opened, [`${site.origin}/elsewhere`]);
 });
 
-test('a page is not left for a place without a way back', async (t) => {
+test('keeps the page when its link leads to an error or a mere file', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/missing') response.writeHead(404).end('Not found');
@@ -199,23 +199,21 @@ test('a page is not left for a place without a way back', async (t) => {
   for (const path of ['/page', '/loading']) {
     page.load(site.origin + path).catch(() => {});
     await eventually(() => page.address === site.origin + path);
-    await person.evaluate('globalThis.kept = true');
+    await user.evaluate('globalThis.kept = true');
     for (const address of ['/missing', '/broken', '/notes', 'about:blank', 'tel:1', 'vscode:x']) {
-      await person.evaluate(
-        `document.body.innerHTML = '<a href="${address}">leave</a>'; undefined`,
-      );
-      await person.clicks('leave');
-      await person.evaluate('new Promise((resolve) => setTimeout(resolve, 200))');
-      assert.equal(await person.evaluate('globalThis.kept'), true, `${path}: ${address}`);
+      await user.evaluate(`document.body.innerHTML = '<a href="${address}">leave</a>'; undefined`);
+      await user.clicks('leave');
+      await user.evaluate('new Promise((resolve) => setTimeout(resolve, 200))');
+      assert.equal(await user.evaluate('globalThis.kept'), true, `${path}: ${address}`);
     }
-    // A mere file is for a window of its own.
+    // A file opens in a new window.
     assert.deepEqual(opened.splice(0), [`${site.origin}/notes`]);
   }
   await page.load(`${site.origin}/missing`);
-  assert.equal(await person.text(), 'Not found');
+  assert.equal(await user.text(), 'Not found');
 });
 
-test('a frame cannot put a page of its own in the place of the page around it', async (t) => {
+test('keeps the page when a frame tries to replace it with a page of its own', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
   // The image never arrives, so the page never finishes loading.
@@ -247,10 +245,10 @@ test('a frame cannot put a page of its own in the place of the page around it', 
   for (const { path, text, requests } of visits) {
     const requested = () => site.requests.filter((request) => request === path).length;
     page.load(`${site.origin}${path}`).catch(() => {});
-    await eventually(async () => requested() === requests && (await person.text()) === text);
+    await eventually(async () => requested() === requests && (await user.text()) === text);
     for (made of [blob, `'about:blank'`, `'about:srcdoc'`]) {
       const before = requested();
-      await person.evaluate(`new Promise((resolve) => {
+      await user.evaluate(`new Promise((resolve) => {
         document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
         document.querySelector('iframe').onload = () => resolve();
       })`);
@@ -259,13 +257,13 @@ test('a frame cannot put a page of its own in the place of the page around it', 
         await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
         return requested() > before;
       });
-      await eventually(async () => (await person.text()) === text);
+      await eventually(async () => (await user.text()) === text);
       assert.equal(page.address, `${site.origin}${path}`);
     }
   }
 });
 
-test('in a frame of the page, a right click and the keys of the app do what they do around it', async (t) => {
+test('handles right clicks and shortcuts of the app in frames, too', async (t) => {
   let pressed = 0;
   const window = browser.openFor(t, { shortcuts: { u: () => void pressed++ } });
   const asked = new Map<string | undefined, ContextMenuRequest>();
@@ -296,7 +294,7 @@ test('in a frame of the page, a right click and the keys of the app do what they
   for (const [name, y] of Object.entries(places)) {
     const link = `https://${name}.test/`;
     await eventually(async () => {
-      // The frame may not get the mouse yet.
+      // The frame may not receive mouse events yet.
       await click(215, y, 'right');
       return asked.has(link);
     });
@@ -305,7 +303,7 @@ test('in a frame of the page, a right click and the keys of the app do what they
       document.querySelector('.menu[open]')?.getBoundingClientRect() ?? {})`;
     await eventually(async () => isDeepStrictEqual(await outer.evaluate(menu), [215, y]));
     await outer.evaluate(`document.querySelector('.menu[open]').close()`);
-    // Where else would the menu's "Copy" find what is selected?
+    // The menu's "Copy" needs the focus in the frame.
     await eventually(
       async () => (await hand.evaluate('document.activeElement.tagName')) === 'IFRAME',
     );
@@ -321,11 +319,11 @@ test('in a frame of the page, a right click and the keys of the app do what they
   }
 });
 
-test('a frame of another server opens windows only for the person, and notifies nobody', async (t) => {
+test('lets a frame of another server open windows only after a click, and never notify', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
   const site = await siteOf(t);
-  // The browser counts all ports of this computer to one site.
+  // For the browser, all ports of this computer are one site.
   const other = await siteOf(t, (_path, response) => {
     response.end(`<script>
       parent.postMessage(typeof Notification, '*');
@@ -339,15 +337,15 @@ test('a frame of another server opens windows only for the person, and notifies 
   page.setPermissionPolicy(() => true);
   await page.load(site.origin);
   window.show();
-  const heard = await person.evaluate(`new Promise((resolve) => {
+  const heard = await user.evaluate(`new Promise((resolve) => {
     onmessage = ({ data }) => resolve(data);
     document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
   })`);
   assert.deepEqual(
-    [heard, await person.evaluate('Notification.permission')],
+    [heard, await user.evaluate('Notification.permission')],
     ['undefined', 'granted'],
   );
-  await person.evaluate('open("https://ads.test/by-page"); undefined');
+  await user.evaluate('open("https://ads.test/by-page"); undefined');
   await eventually(() => opened.length === 1);
   const mouse = await openPage(browser.profileDirectory, 'webview');
   t.after(mouse.close);
@@ -360,7 +358,7 @@ test('a frame of another server opens windows only for the person, and notifies 
   assert.deepEqual([...new Set(opened)], ['https://ads.test/by-page', 'https://ads.test/by-click']);
 });
 
-test("a server's cookies are for its own page alone, though others on this computer share its name", async (t) => {
+test('keeps the cookies of a local server apart from other local servers', async (t) => {
   const { page } = browser.openFor(t);
   const toPage = new Map<string, string | undefined>();
   const site = await siteOf(t, (path, response) => {
@@ -381,7 +379,7 @@ test("a server's cookies are for its own page alone, though others on this compu
     return true;
   });
   await page.load(site.origin);
-  await person.evaluate(`new Promise((resolve) => {
+  await user.evaluate(`new Promise((resolve) => {
     onmessage = () => fetch('${other.origin}/', { mode: 'no-cors' })
       .then(() => fetch('/by-page'))
       .then(() => { new WebSocket('/page-socket').onerror = () => resolve(); });
@@ -400,7 +398,7 @@ test("a server's cookies are for its own page alone, though others on this compu
   });
 });
 
-test('a page stays signed in when the browser loses its way to the servers', async (t) => {
+test('keeps the page signed in after a crash of the network process', async (t) => {
   const { page } = browser.openFor(t);
   const cookies: (string | undefined)[] = [];
   const site = await siteOf(t, (_path, response) => {
@@ -409,21 +407,21 @@ test('a page stays signed in when the browser loses its way to the servers', asy
     return false;
   });
   await page.load(site.origin);
-  await person.evaluate('kept = true');
+  await user.evaluate('kept = true');
   const network = processesOf(browser.profileDirectory).find(({ commandLine }) =>
     commandLine.includes('network.mojom.NetworkService'),
   );
   process.kill(network?.id ?? 0, 'SIGKILL');
   await eventually(async () => {
-    // One that is under way in that moment never gets an answer.
+    // A request that was pending at the crash never gets a response.
     const signal = 'signal: AbortSignal.timeout(1000)';
-    await person.evaluate(`fetch("/again", { ${signal} }).then(() => 0, () => 0)`);
+    await user.evaluate(`fetch("/again", { ${signal} }).then(() => 0, () => 0)`);
     return cookies.length > 1 && /signed=in/.test(String(cookies.at(-1)));
   });
-  assert.equal(await person.evaluate('kept'), true);
+  assert.equal(await user.evaluate('kept'), true);
 });
 
-test('no page answers in the place of the server after it has gone', async (t) => {
+test('lets no service worker of an earlier page respond for its server', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path !== '/worker.js') return false;
@@ -432,17 +430,17 @@ test('no page answers in the place of the server after it has gone', async (t) =
     return true;
   });
   await page.load(site.origin);
-  await person.evaluate(`navigator.serviceWorker.register('/worker.js')
+  await user.evaluate(`navigator.serviceWorker.register('/worker.js')
     .then(() => navigator.serviceWorker.ready).then(() => 0)`);
   await page.load(`${site.origin}/?token=1`);
-  assert.equal(await person.text(), '/?token=1');
+  assert.equal(await user.text(), '/?token=1');
 });
 
-test('what a page logs does not stay in memory for as long as the page is open', async (t) => {
+test('does not keep logged objects in memory', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
   await page.load(site.origin);
-  await person.evaluate(`globalThis.logged = Array.from({ length: 3000 }, (_, index) => {
+  await user.evaluate(`globalThis.logged = Array.from({ length: 3000 }, (_, index) => {
     const entry = { index };
     console.log(entry);
     return new WeakRef(entry);
@@ -450,23 +448,23 @@ test('what a page logs does not stay in memory for as long as the page is open',
   const memory = await openPage(browser.profileDirectory, 'webview');
   t.after(memory.close);
   await memory.send('HeapProfiler.collectGarbage', {});
-  // The browser itself keeps the latest thousand.
-  const kept = await person.evaluate('logged.filter((entry) => entry.deref()).length');
+  // The browser always keeps the latest thousand logs.
+  const kept = await user.evaluate('logged.filter((entry) => entry.deref()).length');
   assert.ok(Number(kept) <= 1000, `${kept}`);
 });
 
-test('no dialog of a page holds it, and none keeps it from being left', async (t) => {
+test('closes dialogs of a hidden page, and leaves a page that asks to stay', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
   await page.load(site.origin);
-  assert.deepEqual(await person.evaluate('alert(1); [confirm("?"), prompt("?")]'), [false, null]);
-  await person.evaluate('onbeforeunload = (event) => event.preventDefault(); undefined');
-  await person.presses('Tab');
+  assert.deepEqual(await user.evaluate('alert(1); [confirm("?"), prompt("?")]'), [false, null]);
+  await user.evaluate('onbeforeunload = (event) => event.preventDefault(); undefined');
+  await user.presses('Tab');
   await page.load(`${site.origin}/next`);
-  assert.equal(await person.text(), '/next');
+  assert.equal(await user.text(), '/next');
 });
 
-test('cookies can be seen and removed, and the cache emptied', async (t) => {
+test('reads and removes cookies, and clears the cache', async (t) => {
   const pages = browser.host.partition(APP_PARTITION);
   await pages.erase();
   const { page } = browser.openFor(t);
@@ -494,7 +492,7 @@ test('cookies can be seen and removed, and the cache emptied', async (t) => {
   assert.deepEqual(names, ['kept']);
 });
 
-test('what pages have left is kept apart for each partition, and erased without a page', async () => {
+test('keeps the data of each partition apart, and erases it without an open page', async () => {
   await browser.host.partition(APP_PARTITION).erase();
   const site = await openSite((path, response) => {
     response.setHeader('set-cookie', `${path.slice(1)}=1; max-age=1000`);
@@ -517,7 +515,7 @@ test('what pages have left is kept apart for each partition, and erased without 
   assert.deepEqual(await cookiesIn(APP_PARTITION), ['app']);
 });
 
-test("a page over the window's has a bridge and a zoom of its own, and outlives a load below it", async (t) => {
+test("gives an overlay its own bridge and zoom, and keeps it when the window's page loads", async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   await window.page.load(site.origin);
@@ -547,13 +545,13 @@ test("a page over the window's has a bridge and a zoom of its own, and outlives 
   await assert.rejects(overlay.page.load(site.origin), { code: 'ERR_ABORTED' });
 });
 
-test('a page may do what the policy allows, and a camera never', async (t) => {
+test('grants permissions by the policy, but never a camera', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
   const site = await siteOf(t);
   window.show();
   const request = (constraints: string) =>
-    person.evaluate(
+    user.evaluate(
       `navigator.mediaDevices.getUserMedia(${constraints}).then(() => 'granted', ({ name }) => name)`,
     );
   await page.load(site.origin);
@@ -565,7 +563,7 @@ test('a page may do what the policy allows, and a camera never', async (t) => {
     return question.permission !== 'other';
   });
   await page.load(`${site.origin}/allowed`);
-  assert.equal(await person.evaluate('Notification.permission'), 'granted');
+  assert.equal(await user.evaluate('Notification.permission'), 'granted');
   assert.equal(await request('{ audio: true }'), 'granted');
   assert.equal(await request('{ audio: true, video: true }'), 'NotAllowedError');
   assert.deepEqual(questions.at(-1), {
@@ -576,7 +574,7 @@ test('a page may do what the policy allows, and a camera never', async (t) => {
   });
 });
 
-test('who listens is told how a process ended, and can have the page back', async (t) => {
+test('reports how a renderer process ended, and recovers its page', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/unfinished') response.write('<h1>half</h1>');
@@ -597,11 +595,11 @@ test('who listens is told how a process ended, and can have the page back', asyn
   await eventually(() => losses.length === 1);
   close();
   await page.recover();
-  assert.equal(await person.text(), '/page');
-  assert.match(String(await person.evaluate('app.address')), /\/page$/);
+  assert.equal(await user.text(), '/page');
+  assert.match(String(await user.evaluate('app.address')), /\/page$/);
 
   const loading = page.load(`${site.origin}/unfinished`);
-  await person.sees('half');
+  await user.sees('half');
   const closeSecond = await command('Page.crash');
   await eventually(() => losses.length === 2);
   closeSecond();
@@ -627,7 +625,7 @@ test('who listens is told how a process ended, and can have the page back', asyn
   ]);
 });
 
-test('what goes wrong in a page is told with its place', async (t) => {
+test('reports errors in a page with their source', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t, (path, response) => {
     if (path === '/missing.js') response.writeHead(404).end();
@@ -636,7 +634,7 @@ test('what goes wrong in a page is told with its place', async (t) => {
   const errors: ConsoleError[] = [];
   page.onConsoleError((error) => void errors.push(error));
   await page.load(site.origin);
-  await person.evaluate(`console.log('fine');
+  await user.evaluate(`console.log('fine');
     console.error('logged', 1);
     setTimeout(() => { throw new Error('thrown'); });
     Promise.reject(new Error('rejected'));
@@ -653,7 +651,7 @@ test('what goes wrong in a page is told with its place', async (t) => {
   ]);
 });
 
-test('a window that the browser would load anew stays, and is not closed', async (t) => {
+test('keeps a window that the browser tries to reload', async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t);
   await window.page.load(site.origin);
@@ -670,17 +668,17 @@ test('a window that the browser would load anew stays, and is not closed', async
   assert.deepEqual([asked, window.destroyed], [0, false]);
 });
 
-test('the zoom is kept from page to page', async (t) => {
+test('keeps the zoom when another page loads', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
   await page.load(site.origin);
   page.setZoomLevel(2);
   await page.load(`${site.origin}/next`);
   assert.equal(page.zoomLevel, 2);
-  assert.equal(Number(await person.evaluate('devicePixelRatio')).toFixed(2), '1.44');
+  assert.equal(Number(await user.evaluate('devicePixelRatio')).toFixed(2), '1.44');
 });
 
-test('the control key and the wheel zoom the page, not the window around it', async (t) => {
+test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
   const site = await siteOf(t);
@@ -695,7 +693,7 @@ test('the control key and the wheel zoom the page, not the window around it', as
   await eventually(async () => (await connection.evaluate('document.hasFocus()')) === true);
   const control = { key: 'Control', code: 'ControlLeft', windowsVirtualKeyCode: 17 };
   await connection.send('Input.dispatchKeyEvent', { ...control, type: 'rawKeyDown', modifiers: 2 });
-  // The browser asks the page only once it has drawn with the listener in place.
+  // The browser respects a new listener only after it has drawn the page.
   await connection.evaluate(
     'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
   );
@@ -710,7 +708,7 @@ test('the control key and the wheel zoom the page, not the window around it', as
   t.after(outer.close);
   assert.equal(await outer.evaluate('devicePixelRatio'), 1);
 
-  // As when the browser zooms the window and its views, since a hand was quicker than the page.
+  // Simulates the browser's own zoom of the window and its views.
   const view = `document.querySelector('controlledframe')`;
   await outer.evaluate(`${view}.setZoom(3)`);
   const sizes = `['.drag-strip', '.view'].map((part) =>

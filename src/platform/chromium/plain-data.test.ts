@@ -12,7 +12,7 @@ import { createPlainDataReader } from './plain-data-reader.ts';
 const bytes = new Uint8Array([0, 10, 255]);
 const longText = '长'.repeat(200_000);
 
-/** As a page fetches it. */
+/** Reads parts in the way that a page fetches them. */
 async function throughBytes(value: unknown): Promise<unknown> {
   const written = Buffer.concat([...packParts(serializePlainData(value).parts)]);
   const read = createPlainDataReader();
@@ -28,7 +28,7 @@ async function throughBytes(value: unknown): Promise<unknown> {
   return data;
 }
 
-test('plain data comes back as it was, missing values, bytes and odd texts included', async () => {
+test('restores plain data with missing values, bytes and unusual texts', async () => {
   const values: readonly unknown[] = [
     undefined,
     null,
@@ -54,7 +54,7 @@ test('plain data comes back as it was, missing values, bytes and odd texts inclu
   }
 });
 
-test('what knows how it is written is written so, but bytes of any kind stay bytes', () => {
+test('uses `toJSON`, except for bytes', () => {
   const date = new Date(0);
   assert.deepEqual(decodePlainData(encodePlainData([date, Buffer.from(bytes)])), [
     date.toJSON(),

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseGraphicsLoss } from './process-loss.ts';
 
-test("the end of the graphics process is read from the browser's own words", () => {
+test("recognizes crashes in the browser's error output", () => {
   const line = (status: number | string) =>
     `[25:25:1231/133953.5:ERROR:content/browser/gpu/gpu_process_host.cc:1044] GPU process exited unexpectedly: exit_code=${status}`;
   const lines = [

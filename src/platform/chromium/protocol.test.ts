@@ -3,7 +3,7 @@ import { PassThrough } from 'node:stream';
 import { test } from 'node:test';
 import { ProtocolConnection } from './protocol.ts';
 
-test('whatever a page logs, the process hears what comes after it', async () => {
+test('continues after a message that is too long', async () => {
   const input = new PassThrough();
   const { browser } = new ProtocolConnection(input, new PassThrough(), assert.ifError);
   const heard = new Promise((resolve) => browser.on('Target.targetDestroyed', resolve));

@@ -17,12 +17,15 @@ export interface TestBrowser {
   readonly partitionsDirectory: string;
   readonly ownPagesDirectory: string;
   open(options?: Partial<WindowOptions>): DesktopWindow;
-  /** One that is gone when the test is over. */
+  /** Opens a window that is closed after the test. */
   openFor(test: TestContext, options?: Partial<WindowOptions>): DesktopWindow;
   end(): Promise<void>;
 }
 
-/** A browser of a test's own, not started yet. A page's script "app" is its bridge host. */
+/**
+ * Creates a browser for one test file. It is not started yet. In pages, the global `app` is the
+ * bridge's host.
+ */
 export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): TestBrowser {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-browser-'));
   const profileDirectory = join(folder, 'profile');
@@ -83,14 +86,12 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
 
 export interface Site {
   readonly origin: string;
-  /** The paths that were asked for, in their order. */
+  /** Paths of all requests, in their order. */
   readonly requests: string[];
   close(): void;
 }
 
-/**
- * A web site on a free port; without an answer of its own every path is a page that names itself.
- */
+/** Serves a web site on a free port. By default, each path is a page that shows its own path. */
 export async function openSite(
   answer: (path: string, response: ServerResponse) => boolean = () => false,
 ): Promise<Site> {

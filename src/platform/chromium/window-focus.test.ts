@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from '../../../tests/support/until.ts';
 import { createWindowFocus } from './window-focus.ts';
 
-test('a window has not lost the keyboard while a part of it is slow to say that it has it', async () => {
+test('keeps the focus of a window while one of its parts reports it late', async () => {
   const told: string[] = [];
   let held = true;
   let asked = 0;
