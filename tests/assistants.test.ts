@@ -316,6 +316,15 @@ test('people put their assistants into the workspace, and lose nothing of their 
     },
   );
 
+  await t.test('an upload fails if colleagues do not see the assistant', async () => {
+    while (juniper.records.size < 200) juniper.share({ name: 'One of many' });
+    const hidden = await run(await save({ name: 'One too many' }));
+    assert.deepEqual([hidden.stage, hidden.reason], ['assistant', 'not-listed']);
+    for (const [key, { name }] of juniper.records) {
+      if (name === 'One of many') juniper.records.delete(key);
+    }
+  });
+
   await t.test('skills that were deleted in the market are published again', async () => {
     writeFiles(join(directory, 'harness', 'skills', 'discounts'), {
       'SKILL.md': '---\nname: discounts\ndescription: Who gets them\n---\n',

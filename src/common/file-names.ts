@@ -44,6 +44,22 @@ export function truncateFileName(name: string): string {
     : truncateToBytes(name, MAX_BYTES_ON_LINUX);
 }
 
+/** Shortens a name to this many characters (UTF-16 code units), but keeps its extension. */
+export function shortenFileName(name: string, maxLength: number): string {
+  if (name.length <= maxLength) return name;
+  const { stem, extension } = splitName(name);
+  const [start, end] = extension.length < maxLength ? [stem, extension] : [name, ''];
+  // Never cuts a character in half.
+  return start.slice(0, maxLength - end.length).replace(/[\ud800-\udbff]$/, '') + end;
+}
+
+/** Adds a number before the extension, as in "plan (2).txt", within this length. */
+export function numberFileName(name: string, number: number, maxLength: number): string {
+  const suffix = ` (${number})`;
+  const { stem, extension } = splitName(shortenFileName(name, maxLength - suffix.length));
+  return stem + suffix + extension;
+}
+
 /** Returns as many whole characters as fit into this number of bytes. */
 function truncateToBytes(text: string, bytes: number): string {
   return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(bytes)).read);

@@ -184,7 +184,7 @@ function registerUpload(
     session,
     // A server on this computer needs no network.
     isOnline: () => isLoopbackAddress(new URL(appOrigin).hostname) || platform.isOnline(),
-    refreshWorkspace: assistants.refresh,
+    refreshWorkspace: assistants.fetchLatest,
     readWorkspaceAssistants: assistants.read,
     log,
   });

@@ -38,8 +38,8 @@ const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
   'builtin-local-only': { zh: '这个技能不能分享', en: 'This skill cannot be shared' },
   missing: { zh: '找不到', en: 'Not found' },
   'package-layout': {
-    zh: '市场只接受 SKILL.md，以及 references、scripts 和 assets 里的文件',
-    en: 'The market accepts only SKILL.md and files in references, scripts and assets',
+    zh: '只能有 SKILL.md，以及 references、scripts 和 assets 里的文件；文件名也要能在 Windows 上使用',
+    en: 'Only SKILL.md and files in references, scripts and assets are allowed, with names that work on Windows',
   },
   'package-too-many-files': TOO_LARGE,
   'package-file-too-large': TOO_LARGE,
@@ -49,8 +49,8 @@ const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
     en: 'The market accepts only text files in UTF-8',
   },
   'package-frontmatter': {
-    zh: 'SKILL.md 的开头要有名称，和不超过 300 个字的说明',
-    en: 'SKILL.md must begin with a name and a description of up to 300 characters',
+    zh: 'SKILL.md 的开头要有名称（最多 64 个字符）和说明（最多 300 个字）',
+    en: 'SKILL.md must begin with a name (up to 64 characters) and a description (up to 300)',
   },
   'package-unreadable': { zh: '无法读取这个技能', en: 'This skill cannot be read' },
 
@@ -98,6 +98,14 @@ const FAILURES: Partial<Readonly<Record<UploadFailureReason, Bilingual>>> = {
     en: 'A colleague has just deleted this assistant from your workspace.',
   },
   'quota-exceeded': { zh: '团队空间已满。', en: 'Team Space is full.' },
+  'not-listed': {
+    zh: '已经上传，但同事看不到这个助手。请检查：',
+    en: 'It was uploaded, but your colleagues cannot see it. Check its ',
+  },
+};
+const TOO_MANY_ASSISTANTS: Bilingual = {
+  zh: '已经上传，但同事看不到：工作区最多显示 200 个助手。请先删除不需要的助手，再上传一次。',
+  en: 'It was uploaded, but your colleagues cannot see it, because a workspace shows only 200 assistants. Delete one that nobody needs, then upload again.',
 };
 
 /** For a deleted skill or material that another try cannot upload again. */
@@ -153,7 +161,9 @@ export function planText(item: UploadPlanItem): Bilingual {
 
 /** Names the item that caused the failure, as the plan names it. */
 export function stageFailureText(failure: StageFailure, { items }: UploadPlan): Bilingual {
-  const { reason, reference, material } = failure;
+  const { reason, reference, material, dropped } = failure;
+  if (dropped === 'too-many') return TOO_MANY_ASSISTANTS;
+  if (dropped) return withList(uploadFailureText(reason), [fieldName(dropped)]);
   const failed = items
     .filter((item) => item.category === 'skill' || item.category === 'material')
     .find((item) => {

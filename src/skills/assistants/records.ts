@@ -55,6 +55,9 @@ export type AssistantFault =
   | 'updatedAt'
   | 'contentUpdatedAt';
 
+/** Why this app leaves an assistant of the workspace out of its list. */
+export type DropReason = AssistantFault | 'too-many';
+
 export const MAX_ASSISTANTS = 200;
 /** In characters or entries. An assistant with more is left out, and colleagues never see it. */
 export const MAX_LENGTHS = {
@@ -67,8 +70,8 @@ export const MAX_LENGTHS = {
 } as const;
 const MAX_REFERENCE_LENGTH = 200;
 export const MAX_CONNECTOR_NAME_LENGTH = 200;
-const MAX_SKILL_NAME_LENGTH = 64;
-const MAX_MATERIAL_NAME_LENGTH = 200;
+export const MAX_SKILL_NAME_LENGTH = 64;
+export const MAX_MATERIAL_NAME_LENGTH = 200;
 export const MAX_PURPOSE_LENGTH = 200;
 export const MAX_VERSION_LENGTH = 64;
 

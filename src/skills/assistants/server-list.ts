@@ -5,6 +5,7 @@ import { isRecord, isText, parseJson } from '../../common/records.ts';
 import {
   type AssistantFault,
   checkWorkspaceAssistant,
+  type DropReason,
   isPlivexId,
   isReference,
   MAX_ASSISTANTS,
@@ -14,14 +15,17 @@ import {
   type WorkspaceAssistant,
 } from './records.ts';
 
+interface FetchedAssistants {
+  readonly kind: 'ok';
+  readonly assistants: readonly WorkspaceAssistant[];
+  /** The assistants that are left out, by their ids. */
+  readonly dropped: ReadonlyMap<string, DropReason>;
+  /** The person may put assistants of their own into the workspace. */
+  readonly canUpload: boolean;
+}
+
 export type DeskAssistantsAnswer =
-  | {
-      readonly kind: 'ok';
-      readonly assistants: readonly WorkspaceAssistant[];
-      /** The person may put assistants of their own into the workspace. */
-      readonly canUpload: boolean;
-    }
-  | { readonly kind: 'forbidden' | 'unavailable'; readonly message: string };
+  FetchedAssistants | { readonly kind: 'forbidden' | 'unavailable'; readonly message: string };
 
 /** Told of each entry that is left out: which one, and why. */
 export type OnSkippedEntry = (index: number, reason: string) => void;
@@ -60,37 +64,45 @@ export async function fetchDeskAssistants(
   }
   const json = parseJson(answer.text);
   if (!json) return unavailable('The workspace assistants answered with a non-JSON body');
-  const assistants = parseDeskAssistants(json.value, (index, reason) =>
+  const list = parseDeskAssistants(json.value, (index, reason) =>
     logger(`workspace assistants: skipped entry ${index} (${reason})`),
   );
-  if (!assistants) {
+  if (!list) {
     return unavailable('The workspace assistants response carried no assistants array');
   }
-  return { kind: 'ok', assistants, canUpload: Object(json.value).canUpload === true };
+  return { kind: 'ok', ...list, canUpload: Object(json.value).canUpload === true };
 }
 
 function unavailable(message: string): DeskAssistantsAnswer {
   return { kind: 'unavailable', message };
 }
 
-/** The sound entries of an answer; nothing when it holds no list. */
+/** Returns the valid entries of a response, or undefined if it contains no list. */
 function parseDeskAssistants(
   body: unknown,
   skipped: OnSkippedEntry,
-): readonly WorkspaceAssistant[] | undefined {
+): Pick<FetchedAssistants, 'assistants' | 'dropped'> | undefined {
   if (!isRecord(body) || !Array.isArray(body.assistants)) return undefined;
   const kept = new Map<string, WorkspaceAssistant>();
+  const dropped = new Map<string, DropReason>();
   for (const [index, entry] of body.assistants.entries()) {
+    const id = toWorkspaceAssistantId(String(Object(entry).id));
     if (kept.size === MAX_ASSISTANTS) {
       skipped(index, 'more assistants than Desk keeps');
+      if (!kept.has(id)) dropped.set(id, 'too-many');
       continue;
     }
     const assistant = parseDeskAssistant(entry);
-    if (isText(assistant)) skipped(index, `invalid ${assistant}`);
-    else if (kept.has(assistant.id)) skipped(index, 'repeated id');
-    else kept.set(assistant.id, assistant);
+    if (isText(assistant)) {
+      skipped(index, `invalid ${assistant}`);
+      if (!kept.has(id)) dropped.set(id, assistant);
+    } else if (kept.has(id)) {
+      skipped(index, 'repeated id');
+    } else {
+      kept.set(id, assistant);
+    }
   }
-  return [...kept.values()];
+  return { assistants: [...kept.values()], dropped };
 }
 
 /** Forgives what does no harm, such as blanks around a name or a skill that is named twice. */

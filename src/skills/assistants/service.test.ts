@@ -84,7 +84,16 @@ test('a sound list is kept whole, and what is not sound is left out by name', as
       { ...ENTRY, id: 'a4', skills: [null] },
     ],
   };
-  assert.deepEqual(await service.refresh(), { kind: 'updated', count: 2 });
+  assert.deepEqual(await service.refresh(), {
+    kind: 'updated',
+    count: 2,
+    dropped: new Map([
+      ['ws:a/b', 'id'],
+      ['ws:a2', 'materials'],
+      ['ws:a3', 'updatedAt'],
+      ['ws:a4', 'skills'],
+    ]),
+  });
   const read = await service.read();
   assert.ok(read.kind === 'present');
   assert.deepEqual(read.cache.assistants[0], {
@@ -125,7 +134,9 @@ test('a sound list is kept whole, and what is not sound is left out by name', as
 test('a list that cannot be read leaves the last one, and the log says so once', async (t) => {
   const { service, world, log, path, ids } = start(t);
   world.answer = answer(...Array.from({ length: 201 }, (_, id) => ({ ...ENTRY, id: `a${id}` })));
-  await service.refresh();
+  const full = await service.refresh();
+  assert.ok(full.kind === 'updated');
+  assert.deepEqual([...full.dropped], [['ws:a200', 'too-many']]);
   assert.equal((await ids()).length, 200);
   assert.deepEqual(log.splice(0), ['skipped entry 200 (more assistants than Desk keeps)']);
   const before = readFileSync(path, 'utf8');
@@ -137,7 +148,7 @@ test('a list that cannot be read leaves the last one, and the log says so once',
   assert.deepEqual(log.splice(0), ['The workspace assistants answered 500; keeping the last list']);
   assert.equal(world.changes, 1);
   world.answer = 403;
-  assert.deepEqual(await service.refresh(), { kind: 'updated', count: 0 });
+  assert.deepEqual(await service.refresh(), { kind: 'updated', count: 0, dropped: new Map() });
   assert.deepEqual(await ids(), []);
   assert.match(log.join(), /no workspace assistants.*the list answers again/);
   await service.refresh();
@@ -166,7 +177,7 @@ test('nobody gets the list of somebody else', async (t) => {
   // The next person does not wait for an answer that was meant for the first.
   world.userId = 'jonas';
   world.answer = answer({ ...ENTRY, id: 'b1' });
-  assert.deepEqual(await service.refresh(), { kind: 'updated', count: 1 });
+  assert.deepEqual(await service.refresh(), { kind: 'updated', count: 1, dropped: new Map() });
   assert.deepEqual(await hanging, { kind: 'kept', message: 'signed out during the read' });
   assert.deepEqual(await ids(), ['ws:b1']);
 

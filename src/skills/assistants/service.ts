@@ -7,6 +7,7 @@ import {
   type WorkspaceAssistantsCache,
   type WorkspaceAssistantsRead,
 } from './cache-file.ts';
+import type { DropReason } from './records.ts';
 import { fetchDeskAssistants } from './server-list.ts';
 
 /** Keeps the assistants of the person's workspace on this computer, where the agent reads them. */
@@ -15,6 +16,8 @@ export interface WorkspaceAssistants {
   start(): Promise<void>;
   /** One at a time: whoever asks meanwhile gets the same answer. Never fails. */
   refresh(): Promise<WorkspaceAssistantsRefresh>;
+  /** Like refresh, but never returns a response that was requested before this call. */
+  fetchLatest(): Promise<WorkspaceAssistantsRefresh>;
   /** The person leaves, and nothing of their list may stay. */
   clearForSignOut(): Promise<void>;
   read(): Promise<WorkspaceAssistantsRead>;
@@ -22,7 +25,12 @@ export interface WorkspaceAssistants {
 }
 
 export type WorkspaceAssistantsRefresh =
-  | { readonly kind: 'updated'; readonly count: number }
+  | {
+      readonly kind: 'updated';
+      readonly count: number;
+      /** The assistants that this app leaves out of the list, by their ids. */
+      readonly dropped: ReadonlyMap<string, DropReason>;
+    }
   /** The last list stands, for this reason. */
   | { readonly kind: 'kept'; readonly message: string };
 
@@ -139,7 +147,8 @@ export function createWorkspaceAssistants(
     if (!cached || contentOf(cached) !== contentOf(fresh)) tellChanged();
     if (failing) log('the list answers again');
     failing = false;
-    return { kind: 'updated', count: assistants.length };
+    const dropped = answer.kind === 'ok' ? answer.dropped : new Map();
+    return { kind: 'updated', count: assistants.length, dropped };
   }
 
   async function poll(): Promise<void> {
@@ -150,6 +159,10 @@ export function createWorkspaceAssistants(
   return Object.freeze<WorkspaceAssistants>({
     start: poll,
     refresh,
+    async fetchLatest() {
+      await current?.result;
+      return refresh();
+    },
     async clearForSignOut() {
       current?.abort.abort();
       current = undefined;

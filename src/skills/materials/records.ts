@@ -51,6 +51,8 @@ export type MaterialSyncState =
 
 export type MaterialSyncEntry = MaterialSyncItem & MaterialSyncState;
 
+/** Larger files are never copied. */
+export const MAX_SYNCED_FILE_BYTES = 100 * 1024 * 1024;
 const MAX_SYNC_ITEMS = 20;
 const MAX_REF_LENGTH = 200;
 

@@ -19,7 +19,13 @@ import {
   writeCopyManifest,
 } from './manifest.ts';
 import { type CopiedItem, copyMarker, type OwnerCopies } from './owner-copies.ts';
-import type { CopiedFile, FailedFile, MaterialFailure, MaterialSyncState } from './records.ts';
+import {
+  type CopiedFile,
+  type FailedFile,
+  MAX_SYNCED_FILE_BYTES,
+  type MaterialFailure,
+  type MaterialSyncState,
+} from './records.ts';
 import { ACCESS_DENIED, materialRevocationKey } from './revocations.ts';
 
 /** One owner and their copies, for as long as the files are theirs. */
@@ -32,7 +38,6 @@ export interface MaterialSyncContext {
   readonly log: Log;
 }
 
-const MAX_SYNCED_FILE_BYTES = 100 * 1024 * 1024;
 const SIGNED_OUT: MaterialSyncState = { state: 'signed-out' };
 
 export function unavailableState(reason: MaterialFailure): MaterialSyncState {

@@ -20,6 +20,7 @@ export async function copyMaterials(
   const { plan, record, facts, reportProgress, isStillSignedIn } = run;
   const nodes = new Map<string, string>();
   const { assistantId, workspace: slug } = plan;
+  const teamMaterials = record.materials.filter(({ source }) => source === 'team-space');
   const toSend: MaterialToSend[] = [];
   for (const material of record.materials) {
     if (material.source === 'team-space') continue;
@@ -39,6 +40,7 @@ export async function copyMaterials(
       sent: await links.materials(slug, assistantId),
       others: await othersMaterials(options, run),
       contents: await links.contents(slug),
+      teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),
       isStillSignedIn,
       onFileSent(nodeId, hash) {
         if (hash) contents.set(nodeId, hash);

@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
 import { isOneOf } from '../../common/records.ts';
-import { MAX_LENGTHS, MAX_PURPOSE_LENGTH } from '../assistants/records.ts';
+import { MAX_LENGTHS, MAX_PURPOSE_LENGTH, MAX_SKILL_NAME_LENGTH } from '../assistants/records.ts';
 import { DEFAULT_SKILL_CATEGORY, SKILL_CATEGORIES } from './categories.ts';
 import type { PublishedSkill, UploadLink } from './links.ts';
 import type {
@@ -67,6 +67,9 @@ export function classifySkill(
       return classifyOwnSkill(name, source.package, published);
     case 'market': {
       const { marketId, contentHash, localContentHash } = source;
+      if (name.length > MAX_SKILL_NAME_LENGTH) {
+        return { category, status: 'block', reason: 'package-frontmatter', name, marketId };
+      }
       const recorded = contentHash.replace(/^sha256:/, '').toLowerCase();
       const isModified = localContentHash !== null && localContentHash !== recorded;
       return isModified
@@ -146,7 +149,10 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
   if (!survey || survey.kind === 'unavailable') {
     return blocked(source === 'my-files' ? 'my-files-unavailable' : 'team-space-unavailable');
   }
-  if (survey.kind === 'missing') return blocked('missing');
+  if (survey.kind === 'missing') {
+    const { folder } = survey;
+    return blocked('missing', folder === undefined ? {} : { file: folder });
+  }
   if (survey.kind === 'too-many-files') {
     return blocked('too-many-files', { fileCount: survey.count });
   }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { rmSync, writeFileSync } from 'node:fs';
+import { rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { folderWith } from '../../../tests/support/folder.ts';
+import { folderWith, withUnreadableFiles } from '../../../tests/support/folder.ts';
 import { SIGNED_IN } from '../../account/test-session.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { MyFileNode, MyFilesListResult } from '../../library/records.ts';
@@ -133,6 +133,35 @@ test('a file that cannot be read right now leaves the plan to the others', async
     (await plan()).plan.items.map(({ reason }) => reason),
     ['create', 'local', 'local'],
   );
+});
+
+test('blocks materials that colleagues would not get', async (t) => {
+  const { folder, state, plan } = start(t);
+  const material = async () => {
+    const { status, reason, limitBytes, file } = Object((await plan()).plan.items[1]);
+    return [status, reason, limitBytes, file];
+  };
+  const limit = 100 * 1024 * 1024;
+  state.usage = { usedBytes: 0, quotaBytes: 10 * limit, maxFileBytes: 2 * limit };
+  truncateSync(join(folder, 'a.txt'), limit);
+  assert.deepEqual(await material(), ['ok', 'local', undefined, undefined]);
+  truncateSync(join(folder, 'a.txt'), limit + 1);
+  assert.deepEqual(await material(), ['block', 'file-too-large', limit, 'a.txt']);
+
+  writeFileSync(join(folder, 'a.txt'), 'aaaa');
+  await withUnreadableFiles(folder, ['in'], async () => {
+    assert.deepEqual(await material(), ['block', 'missing', undefined, 'in']);
+  });
+  state.assistant = { ...state.assistant, materials: [{ ...MATERIAL, ref: join(folder, 'in') }] };
+  await withUnreadableFiles(folder, ['in'], async () => {
+    assert.deepEqual(await material(), ['block', 'missing', undefined, undefined]);
+  });
+});
+
+test('sends a connector that is listed twice only once', async (t) => {
+  const { state, plan } = start(t);
+  Object.assign(state.assistant, { connectorIds: ['crm', 'mail', 'crm'] });
+  assert.deepEqual((await plan()).record.connectorIds, ['crm', 'mail']);
 });
 
 test('what colleagues would never see is not sent', async (t) => {

@@ -1,4 +1,4 @@
-import type { MAX_LENGTHS, MaterialKind } from '../assistants/records.ts';
+import type { DropReason, MAX_LENGTHS, MaterialKind } from '../assistants/records.ts';
 import type { SkillCategory } from './categories.ts';
 
 /** "block" keeps the upload from beginning, "warn" is only shown. */
@@ -163,12 +163,16 @@ export type UploadFailureReason =
   | 'assistant-gone'
   | 'assistant-changed'
   | 'invalid-reference'
+  /** The server has the assistant, but this app and those of colleagues leave it out. */
+  | 'not-listed'
   | 'failed';
 
 export interface StageFailure {
   readonly reason: UploadFailureReason;
   readonly reference?: FaultyReference;
   readonly conflict?: AssistantConflict;
+  /** The cause of "not-listed". */
+  readonly dropped?: DropReason;
   /** As the person knows it. */
   readonly material?: string;
   /** Of the person's own, by name: those that others have the names of, and those that are there now. */

@@ -1,4 +1,5 @@
 import { describeError } from '../../common/errors.ts';
+import { toWorkspaceAssistantId } from '../assistants/records.ts';
 import type { SkillMarketClient } from '../market/client.ts';
 import { writeAssistant } from './assistant-stage.ts';
 import type { SkillCategory } from './categories.ts';
@@ -85,8 +86,10 @@ export async function runAssistantUpload(
     const { workspaceAssistantId: id, created } = written;
     const outcome = created ? 'created' : 'updated';
     log(`uploaded assistant=${assistantId} to workspace assistant ${id} (${outcome})`);
-    void refreshWorkspace();
-    return { kind: 'ok', ...written };
+    const refreshed = await refreshWorkspace();
+    const dropped =
+      refreshed.kind === 'updated' && refreshed.dropped.get(toWorkspaceAssistantId(id));
+    return dropped ? failed({ reason: 'not-listed', dropped }) : { kind: 'ok', ...written };
   } catch (error) {
     log(`run — stage=${stage} assistant=${assistantId} (${describeError(error)})`);
     return { kind: 'failed', stage, reason: 'failed' };

@@ -2,81 +2,102 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DirectUploadOptions, DirectUploadResult } from '../../library/contracts.ts';
 import type { MyFileNode, UploadFailure } from '../../library/records.ts';
-import { sendMaterials } from './send-materials.ts';
+import { type MaterialToSend, sendMaterials } from './send-materials.ts';
+import type { SurveyedFile } from './survey.ts';
 
 const NODE = { mimeType: null, createdAt: '', updatedAt: '' };
-const PRICES = { source: 'local', kind: 'folder', ref: '/prices', purpose: 'all' } as const;
+const PRICES: MaterialToSend = {
+  material: { source: 'local', kind: 'folder', ref: '/prices', purpose: 'all' },
+  name: 'prices',
+  files: ['a.txt', 'b.txt'].map((name) => localFile(`/prices/${name}`, [name])),
+};
+
+function localFile(path: string, segments: readonly string[]): SurveyedFile {
+  return { segments, target: segments, size: 1, origin: { kind: 'local', path, sha256: 'new' } };
+}
+
+function singleFile(name: string): MaterialToSend {
+  const ref = `/lists/${name}`;
+  return {
+    material: { source: 'local', kind: 'file', ref, purpose: 'all' },
+    name,
+    files: [localFile(ref, [])],
+  };
+}
 
 /** A Team Space that says what it was asked to do. */
-function start(nodes: readonly Partial<MyFileNode>[] = [], contents = new Map<string, string>()) {
-  const listed = nodes.map((node): MyFileNode => {
-    const file = { kind: 'file', byteSize: 1, sha256: 'old' } as const;
-    return { ...NODE, id: '', name: '', parentId: null, ...file, ...node };
-  });
+function start(
+  nodes: readonly Partial<MyFileNode>[] = [],
+  contents = new Map<string, string>(),
+  others?: ReadonlySet<string>,
+) {
+  const listed = nodes.map(nodeOf);
   const done: string[] = [];
   const refusals: UploadFailure[] = [];
+  /** Files that the server names as duplicates of the next uploads. */
+  const duplicates: Partial<MyFileNode>[] = [];
   const placed: string[] = [];
   /** Folders that a colleague makes right before. */
   const overtaking: string[] = [];
   const state = { signedIn: true, files: 0 };
 
-  const send = (sent: Readonly<Record<string, string>> = {}) =>
-    sendMaterials(
-      [
-        {
-          material: PRICES,
-          name: 'prices',
-          files: ['a.txt', 'b.txt'].map((name) => ({
-            ...{ segments: [name], target: [name], size: 1 },
-            origin: { kind: 'local', path: `/prices/${name}`, sha256: 'new' },
-          })),
+  const send = (
+    sent: Readonly<Record<string, string>> = {},
+    materials: readonly MaterialToSend[] = [PRICES],
+  ) =>
+    sendMaterials(materials, {
+      spaces: {
+        myFiles: {
+          list: async () => ({ kind: 'failed' }),
+          ensure: async () => ({ kind: 'failed' }),
         },
-      ],
-      {
-        spaces: {
-          myFiles: {
-            list: async () => ({ kind: 'failed' }),
-            ensure: async () => ({ kind: 'failed' }),
+        teamSpace: {
+          list: async () => ({
+            kind: 'live',
+            listing: { nodes: listed, usage: { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 } },
+          }),
+          async createFolder(parentId, name) {
+            done.push(`make ${parentId}/${name}`);
+            const made = { ...NODE, ...folder(name, parentId, name) };
+            if (overtaking[0] !== name) return { kind: 'ok', value: made };
+            overtaking.shift();
+            listed.push({ ...made, id: `their ${name}` });
+            return { kind: 'name-conflict' };
           },
-          teamSpace: {
-            list: async () => ({
-              kind: 'live',
-              listing: { nodes: listed, usage: { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 } },
-            }),
-            async createFolder(parentId, name) {
-              done.push(`make ${parentId}/${name}`);
-              const made = { ...NODE, ...folder(name, parentId, name) };
-              if (overtaking[0] !== name) return { kind: 'ok', value: made };
-              overtaking.shift();
-              listed.push({ ...made, id: `their ${name}` });
-              return { kind: 'name-conflict' };
-            },
-            async uploadFile(
-              _path: string,
-              parentId: string | null,
-              _signal?: AbortSignal,
-              { name = '', replace }: DirectUploadOptions = {},
-            ): Promise<DirectUploadResult> {
-              done.push(`${replace ? `replace ${replace.id}` : 'add'} ${parentId}/${name}`);
-              const failure = refusals.shift();
-              if (failure) return { kind: 'failed', failure };
-              const file = { kind: 'file', byteSize: 1, sha256: 'new' } as const;
-              return { kind: 'uploaded', node: { ...NODE, ...file, id: name, parentId, name } };
-            },
+          async uploadFile(
+            _path: string,
+            parentId: string | null,
+            _signal?: AbortSignal,
+            { name = '', namePolicy, replace }: DirectUploadOptions = {},
+          ): Promise<DirectUploadResult> {
+            const verb = replace ? `replace ${replace.id}` : namePolicy ? 'add another' : 'add';
+            done.push(`${verb} ${parentId}/${name}`);
+            const duplicate = duplicates.shift();
+            if (duplicate) return { kind: 'skipped', existing: nodeOf(duplicate) };
+            const failure = refusals.shift();
+            if (failure) return { kind: 'failed', failure };
+            const file = { kind: 'file', byteSize: 1, sha256: 'new' } as const;
+            return { kind: 'uploaded', node: { ...NODE, ...file, id: name, parentId, name } };
           },
         },
-        assistantName: 'Quotes',
-        sent: new Map(Object.entries(sent)),
-        others: undefined,
-        contents,
-        isStillSignedIn: () => state.signedIn,
-        onFileSent() {
-          state.files += 1;
-        },
-        onPlaced: async (_, nodeId) => void placed.push(nodeId),
       },
-    );
-  return { send, done, refusals, placed, overtaking, state };
+      assistantName: 'Quotes',
+      sent: new Map(Object.entries(sent)),
+      others,
+      contents,
+      teamMaterials: new Set(['picked']),
+      isStillSignedIn: () => state.signedIn,
+      onFileSent() {
+        state.files += 1;
+      },
+      onPlaced: async (_, nodeId) => void placed.push(nodeId),
+    });
+  return { send, done, refusals, duplicates, placed, overtaking, state };
+}
+
+function nodeOf(fields: Partial<MyFileNode>): MyFileNode {
+  const file = { kind: 'file', byteSize: 1, sha256: 'old' } as const;
+  return { ...NODE, id: '', name: '', parentId: null, ...file, ...fields };
 }
 
 const folder = (id: string, parentId: string | null, name: string) =>
@@ -123,6 +144,57 @@ test('a colleague who uploads an assistant of that name at the same moment has a
     'add prices (2)/b.txt',
   ]);
   assert.deepEqual(placed, ['prices (2)']);
+});
+
+test('uses a duplicate from another folder only for one single file', async () => {
+  const { send, done, duplicates, placed } = start(HOME);
+  const elsewhere = { id: 'there', parentId: 'handbook', name: 'list.txt' };
+  const files = ['one.txt', 'two.txt', 'three.txt'].map(singleFile);
+  duplicates.push(elsewhere, elsewhere);
+  assert.equal(await send({}, files), undefined);
+  // The assistant already has the second one as a material from Team Space.
+  duplicates.push({ ...elsewhere, id: 'picked' });
+  assert.equal(await send({}, [singleFile('four.txt')]), undefined);
+  assert.deepEqual(done, [
+    'add home/one.txt',
+    'add home/two.txt',
+    'add another home/two.txt',
+    'add home/three.txt',
+    'add home/four.txt',
+    'add another home/four.txt',
+  ]);
+  assert.deepEqual(placed, ['there', 'two.txt', 'three.txt', 'four.txt']);
+
+  done.length = 0;
+  duplicates.push(elsewhere);
+  assert.equal(await send(), undefined);
+  assert.deepEqual(done.slice(1, 3), ['add prices/a.txt', 'add another prices/a.txt']);
+  duplicates.push(elsewhere, elsewhere);
+  assert.deepEqual(await send(), { reason: 'failed', material: 'prices/a.txt' });
+});
+
+test('never replaces a file outside the folder for uploaded materials', async () => {
+  const { send, done } = start(
+    [...HOME, { id: 'theirs', parentId: null, name: 'list.txt' }],
+    new Map(),
+    new Set(),
+  );
+  assert.equal(
+    await send({ 'local:file:/lists/list.txt': 'theirs' }, [singleFile('list.txt')]),
+    undefined,
+  );
+  assert.deepEqual(done, ['add home/list.txt']);
+});
+
+test('shortens the name of a material before its extension', async () => {
+  const { send, done } = start([
+    ...HOME,
+    { id: 'long', parentId: 'home', name: `${'n'.repeat(240)}.txt` },
+  ]);
+  const name = `${'n'.repeat(250)}.txt`;
+  const sent = { [`local:file:/lists/${name}`]: 'long' };
+  assert.equal(await send(sent, [singleFile(name)]), undefined);
+  assert.deepEqual(done, [`add home/${'n'.repeat(196)}.txt`]);
 });
 
 test('nothing goes on in the name of somebody else', async () => {

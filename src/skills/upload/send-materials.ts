@@ -1,3 +1,4 @@
+import { foldedName } from '../../common/file-names.ts';
 import type {
   CachedCopy,
   DirectUploadResult,
@@ -6,6 +7,7 @@ import type {
   MyFilesService,
 } from '../../library/contracts.ts';
 import type { MyFileNode } from '../../library/records.ts';
+import { MAX_MATERIAL_NAME_LENGTH } from '../assistants/records.ts';
 import type { SentContents } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
@@ -34,6 +36,8 @@ export interface SendMaterialsOptions {
   /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
   readonly others: ReadonlySet<string> | undefined;
   readonly contents: SentContents;
+  /** Ids of the Team Space files that the assistant uses itself. */
+  readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
   readonly onFileSent: (nodeId: string, hash: string | null | undefined) => void;
   /** Told where each material lies: a folder before it is filled. */
@@ -91,7 +95,7 @@ async function send(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
 ): Promise<void> {
-  const { assistantName, sent, others, contents, onFileSent, onPlaced } = options;
+  const { assistantName, sent, others, contents, teamMaterials, onFileSent, onPlaced } = options;
   const spaces = whileSignedIn(options);
   const { teamSpace } = spaces;
   const answer = await teamSpace.list();
@@ -115,19 +119,27 @@ async function send(
     return node;
   }
 
-  /** No two materials are one file, also not with the same name and content: nobody could read the assistant. */
+  /** Colleagues' apps drop an assistant that uses the same file for two materials. */
   const placed = new Set<string>();
   const isFree = ({ id }: MyFileNode) => !placed.has(id);
+  const isShort = ({ name }: MyFileNode) => name.length <= MAX_MATERIAL_NAME_LENGTH;
+  /** An earlier upload may have used a colleague's file with the same content. */
+  const isOurs = ({ id, parentId }: MyFileNode) =>
+    others?.has(id) === false && tree.get(parentId ?? '')?.parentId === root.id;
 
   for (const { material, name, files } of materials) {
     const key = materialKey(material);
-    const earlier = tree.get(sent.get(key));
+    const before = tree.get(sent.get(key));
+    const earlier = before && isShort(before) ? before : undefined;
     if (material.kind === 'file') {
-      // The server may have named a colleague's file as the same one.
-      const mayReplace = earlier !== undefined && others?.has(earlier.id) === false;
-      const own = earlier && isFree(earlier) ? earlier : undefined;
-      const { name: free } = placeIn(tree, home.id, folderSegment(name), isFree);
-      const target = { folderId: home.id, name: free, earlier: own, mayReplace };
+      const target = {
+        folderId: home.id,
+        name: placeIn(tree, home.id, folderSegment(name), isFree).name,
+        earlier: earlier && isFree(earlier) ? earlier : undefined,
+        mayReplace: earlier !== undefined && isOurs(earlier),
+        mayUseDuplicate: (node: MyFileNode) =>
+          isFree(node) && isShort(node) && !teamMaterials.has(node.id),
+      };
       for (const file of files) {
         const { id } = await sendOne(file, target, name);
         placed.add(id);
@@ -149,7 +161,14 @@ async function send(
       }
       const isFile = ({ kind }: MyFileNode) => kind === 'file';
       const { name: free, node } = placeIn(tree, parent.id, file.target.at(-1) ?? '', isFile);
-      const target = { folderId: parent.id, name: free, earlier: node, mayReplace: true };
+      const target = {
+        folderId: parent.id,
+        name: free,
+        earlier: node,
+        mayReplace: true,
+        mayUseDuplicate: (duplicate: MyFileNode) =>
+          duplicate.parentId === parent.id && foldedName(duplicate.name) === foldedName(free),
+      };
       await sendOne(file, target, shownAs);
     }
   }
@@ -228,17 +247,22 @@ interface FilePlace {
   /** What an earlier upload has put there. */
   readonly earlier: MyFileNode | undefined;
   readonly mayReplace: boolean;
+  /** Returns true if a file that the server calls a duplicate will do instead. */
+  readonly mayUseDuplicate: (existing: MyFileNode) => boolean;
 }
 
 async function sendFile(
   { teamSpace, myFiles }: UploadSpaces,
   file: SurveyedFile,
-  { folderId, name, earlier, mayReplace }: FilePlace,
+  { folderId, name, earlier, mayReplace, mayUseDuplicate }: FilePlace,
   shownAs: string,
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
   const path = await localPathOf(myFiles, file, shownAs);
-  const sendNew = () => teamSpace.uploadFile(path, folderId, undefined, { name });
+  const sendNew = (namePolicy?: 'new') =>
+    teamSpace.uploadFile(path, folderId, undefined, { name, ...(namePolicy && { namePolicy }) });
+  const isUnusable = (outcome: DirectUploadResult) =>
+    outcome.kind === 'skipped' && !(outcome.existing && mayUseDuplicate(outcome.existing));
   let result: DirectUploadResult;
   if (known?.sha256 && mayReplace) {
     const replace = { id: known.id, sha256: known.sha256 };
@@ -250,9 +274,10 @@ async function sendFile(
   } else {
     result = await sendNew();
   }
+  if (isUnusable(result)) result = await sendNew('new');
   if (result.kind === 'failed') throw stop(result.failure, shownAs);
   const node = result.kind === 'uploaded' ? result.node : result.existing;
-  if (!node) throw new Stop('failed', shownAs);
+  if (!node || isUnusable(result)) throw new Stop('failed', shownAs);
   return node;
 }
 

@@ -2,12 +2,15 @@ import { isUtf8 } from 'node:buffer';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readFileBounded } from '../../common/files.ts';
+import { SkillArchiveError } from '../archives/archive-error.ts';
 import { compareCodeUnits, type SkillFile, skillContentHash } from '../archives/content-hash.ts';
 import { decodeUtf8 } from '../archives/decode-utf8.ts';
 import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
 import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
 import { isSystemFile } from '../archives/normalize-files.ts';
 import { storedZipSize } from '../archives/stored-zip.ts';
+import { MAX_SKILL_NAME_LENGTH } from '../assistants/records.ts';
+import { assertPortablePaths } from '../personal/portable-names.ts';
 import type { SkillPackageFault } from './records.ts';
 
 /** A skill of the person's own, as it would be published. */
@@ -45,6 +48,7 @@ export async function readSkillPackage(folder: string): Promise<OwnSkillPackage>
     const files = await collect(folder);
     const skillMd = files.find(({ path }) => path === SKILL_FILE);
     if (!skillMd || !isWellDescribed(skillMd.content)) throw new Refused('package-frontmatter');
+    checkPortable(files);
     if (storedZipSize(files) > SKILL_UPLOAD_LIMITS.zipBytes) throw new Refused('package-too-large');
     return {
       kind: 'ok',
@@ -96,12 +100,22 @@ async function collect(root: string): Promise<readonly SkillFile[]> {
   return files.toSorted((one, other) => compareCodeUnits(one.path, other.path));
 }
 
+/** Refuses a skill that a colleague with Windows could not install. */
+function checkPortable(files: readonly SkillFile[]): void {
+  try {
+    assertPortablePaths(files.map(({ path }) => path));
+  } catch (error) {
+    if (error instanceof SkillArchiveError) throw new Refused('package-layout', error.path);
+    throw error;
+  }
+}
+
+/** The market allows longer names, but colleagues' apps drop an assistant with such a skill. */
 function isWellDescribed(skillMd: Uint8Array): boolean {
   const skill = describedSkill(readFrontmatter(decodeUtf8(skillMd)));
-  const { name, description } = SKILL_UPLOAD_LIMITS;
   return (
     skill !== undefined &&
-    skill.name.length <= name &&
-    skill.description.trim().length <= description
+    skill.name.length <= MAX_SKILL_NAME_LENGTH &&
+    skill.description.trim().length <= SKILL_UPLOAD_LIMITS.description
   );
 }

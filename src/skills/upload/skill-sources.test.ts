@@ -23,11 +23,16 @@ test('a skill is refused for what the market would not take, by the first fault'
     [{ ...GOOD, 'notes.md': '' }, 'package-layout', 'notes.md'],
     [{ ...GOOD, 'docs/a.md': '' }, 'package-layout', 'docs/'],
     [{ 'SKILL.md': skillMd('a'), ...Object.fromEntries(many) }, 'ok'],
+    // Windows cannot store these, so a colleague there could not install the skill.
+    [{ ...GOOD, 'assets/Which price?.md': '' }, 'package-layout', 'assets/Which price?.md'],
+    [{ ...GOOD, 'assets/A.md': '', 'assets/a.md': '' }, 'package-layout', 'assets/a.md'],
     [{ ...GOOD, ...Object.fromEntries(many) }, 'package-too-many-files'],
     [{ ...GOOD, 'assets/a': 'x'.repeat(KIB * KIB + 1) }, 'package-file-too-large', 'assets/a'],
     [{ ...GOOD, ...Object.fromEntries(large) }, 'package-too-large'],
     [{ 'references/a.md': 'a' }, 'package-frontmatter'],
     [{ 'SKILL.md': skillMd('Price-list') }, 'package-frontmatter'],
+    [{ 'SKILL.md': skillMd('a'.repeat(64)) }, 'ok'],
+    [{ 'SKILL.md': skillMd('a'.repeat(65)) }, 'package-frontmatter'],
     [{ 'SKILL.md': skillMd('price-list', '"  "') }, 'package-frontmatter'],
   ];
   for (const [files, expected, detail] of cases) {

@@ -96,8 +96,9 @@ export function parseUploadSourceRecord(value: unknown): UploadSourceRecord | un
     name,
     description,
     instructions,
-    connectorIds,
-    skillNames,
+    // Colleagues' apps drop an assistant that lists a connector twice.
+    connectorIds: [...new Set(connectorIds)],
+    skillNames: [...new Set(skillNames)],
     ...(value.builtinSkillNames !== undefined && { builtinSkillNames: builtin }),
     materials,
   };

@@ -1,13 +1,14 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { errorClassOf } from '../../common/errors.ts';
+import { errorClassOf, errorCode } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { sha256Of, sha256OfFile } from '../../common/sha256.ts';
 import type { MyFilesService } from '../../library/contracts.ts';
 import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
+import { MAX_SYNCED_FILE_BYTES } from '../materials/records.ts';
 import type { SentContents, UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { Amount } from './records.ts';
@@ -17,7 +18,8 @@ import { createTargetNames } from './target-names.ts';
 /** What one material holds, as an upload would send it. */
 export type MaterialSurvey =
   | { readonly kind: 'files'; readonly name: string; readonly files: readonly SurveyedFile[] }
-  | { readonly kind: 'missing' }
+  /** `folder` is the path of a subfolder that cannot be opened. */
+  | { readonly kind: 'missing'; readonly folder?: string }
   | { readonly kind: 'too-many-files'; readonly count: number }
   | { readonly kind: 'unavailable' };
 
@@ -57,7 +59,10 @@ export interface SurveySpaces {
 type FoundFile = Omit<SurveyedFile, 'target'>;
 
 const MAX_UPLOAD_FOLDER_FILES = 500;
-const MAX_UPLOAD_FILE_BYTES = 100 * 1024 * 1024;
+/** Colleagues never get larger files, even if Team Space accepts them. */
+const MAX_UPLOAD_FILE_BYTES = MAX_SYNCED_FILE_BYTES;
+/** Folders of the operating system at the top of a drive. Users cannot open them. */
+const SYSTEM_FOLDERS: readonly string[] = ['lost+found', 'System Volume Information'];
 
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
@@ -76,7 +81,10 @@ export async function surveyMaterials(
   ]);
   const myTree = mine?.kind === 'live' ? createNodeTree(mine.listing.nodes) : undefined;
   const usage = team.kind === 'live' ? team.listing.usage : undefined;
-  const maxFileBytes = usage?.maxFileBytes || MAX_UPLOAD_FILE_BYTES;
+  const maxFileBytes = Math.min(
+    usage?.maxFileBytes || MAX_UPLOAD_FILE_BYTES,
+    MAX_UPLOAD_FILE_BYTES,
+  );
   for (const material of wanted) {
     const survey =
       material.source === 'local'
@@ -167,11 +175,27 @@ async function surveyLocal({ kind, ref }: UploadMaterial, log: Log): Promise<Mat
   }
   if (!stats?.isDirectory()) return { kind: 'missing' };
   const files: FoundFile[] = [];
-  for await (const file of walkLocal(ref, [], log)) {
-    files.push(file);
-    if (files.length > MAX_UPLOAD_FOLDER_FILES) break;
+  try {
+    for await (const file of walkLocal(ref, [], log)) {
+      files.push(file);
+      if (files.length > MAX_UPLOAD_FOLDER_FILES) break;
+    }
+  } catch (error) {
+    if (!(error instanceof UnreadableFolderError)) throw error;
+    return { kind: 'missing', ...(error.path && { folder: error.path }) };
   }
   return whole(name, files);
+}
+
+/** Ends the survey of a folder: colleagues would get only a part of it. */
+class UnreadableFolderError extends Error {
+  /** Relative to the material. */
+  readonly path: string;
+
+  constructor(segments: readonly string[]) {
+    super('A folder cannot be opened');
+    this.path = segments.join('/');
+  }
 }
 
 async function* walkLocal(
@@ -180,22 +204,25 @@ async function* walkLocal(
   log: Log,
 ): AsyncGenerator<FoundFile> {
   if (segments.length >= MAX_DROP_DEPTH) return;
-  const passedOver = (error: unknown) =>
+  const logSkipped = (error: unknown) =>
     log(`a part of a material folder could not be read (${errorClassOf(error)})`);
   let entries: readonly Dirent[] = [];
   try {
     entries = await readdir(folder, { withFileTypes: true });
   } catch (error) {
-    passedOver(error);
+    logSkipped(error);
+    const isDeleted = errorCode(error) === 'ENOENT' && segments.length > 0;
+    const isSystemFolder = segments.length === 1 && SYSTEM_FOLDERS.includes(segments[0] ?? '');
+    if (!isDeleted && !isSystemFolder) throw new UnreadableFolderError(segments);
   }
   for (const entry of entries.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
     if (isSkippedInDrop(entry.name)) continue;
     const path = join(folder, entry.name);
-    const place = [...segments, entry.name];
-    if (entry.isDirectory()) yield* walkLocal(path, place, log);
+    const inside = [...segments, entry.name];
+    if (entry.isDirectory()) yield* walkLocal(path, inside, log);
     if (!entry.isFile()) continue;
-    const stats = await lstat(path).catch(passedOver);
-    if (stats) yield localFile(place, path, stats);
+    const stats = await lstat(path).catch(logSkipped);
+    if (stats) yield localFile(inside, path, stats);
   }
 }
 

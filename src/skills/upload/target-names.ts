@@ -1,24 +1,20 @@
-import { extname } from 'node:path';
+import { numberFileName, shortenFileName } from '../../common/file-names.ts';
 import { onePerKey } from '../../common/one-per-key.ts';
+import { MAX_MATERIAL_NAME_LENGTH } from '../assistants/records.ts';
 
-const MAX_NAME_LENGTH = 255;
-
-/** A name that Team Space takes. */
+/** Turns a name into one that Team Space and the apps of colleagues accept. */
 export function folderSegment(name: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are replaced too.
   const safe = name.replace(/[\0-\x1f\x7f/\\]/g, '_').trim();
-  const cut = safe.slice(0, MAX_NAME_LENGTH);
-  return ['', '.', '..'].includes(cut) ? '_' : cut;
+  const segment = shortenFileName(safe, MAX_MATERIAL_NAME_LENGTH).trim();
+  return ['', '.', '..'].includes(segment) ? '_' : segment;
 }
 
-/** The name, or with the first number that makes it another one. Letter case does not count there. */
+/** Returns the name, with the first free number if it is taken. `isTaken` gets it in lower case. */
 export function findFreeName(name: string, isTaken: (name: string) => boolean): string {
-  const ending = extname(name);
-  const stem = name.slice(0, name.length - ending.length);
   let free = name;
   for (let number = 2; isTaken(free.toLowerCase()); number += 1) {
-    const mark = ` (${number})${ending}`;
-    free = stem.slice(0, MAX_NAME_LENGTH - mark.length) + mark;
+    free = numberFileName(name, number, MAX_MATERIAL_NAME_LENGTH);
   }
   return free;
 }
