@@ -1,6 +1,6 @@
 import { withoutTrailingSlashes } from '../common/environment.ts';
 import { errorCode } from '../common/errors.ts';
-import { isSecureAddress } from '../common/page-address.ts';
+import { isAllowedServerAddress, isSecureAddress } from '../common/page-address.ts';
 import { isText, parseJsonObject } from '../common/records.ts';
 import type { NetworkRequest } from '../platform/platform.ts';
 import { type SessionManager, signedInState } from './session.ts';
@@ -102,11 +102,11 @@ export async function askAppServer(
 
 /**
  * Parses an address from a response of the app server. Returns undefined if requests to it would
- * reveal the access token on the network.
+ * reveal the access token on the network or to a program on this computer.
  */
 export function parseServerAddress(value: unknown, appOrigin: string): URL | undefined {
   const address = isText(value) ? URL.parse(value) : null;
-  if (!address) return undefined;
+  if (!address || !isAllowedServerAddress(address, appOrigin)) return undefined;
   const isAppServer = address.origin === new URL(appOrigin).origin;
   return isAppServer || isSecureAddress(address.href) ? address : undefined;
 }

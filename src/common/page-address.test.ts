@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { describePageUrl } from './page-address.ts';
+import { describePageUrl, isAllowedServerAddress } from './page-address.ts';
 
 test('a page address in a log shows no query, and of a foreign page only its host', () => {
   const cases: readonly (readonly [string, boolean, string])[] = [
@@ -14,4 +14,25 @@ test('a page address in a log shows no query, and of a foreign page only its hos
   ];
   for (const [raw, guest, expected] of cases)
     assert.equal(describePageUrl(raw, { guest }), expected);
+});
+
+test('only an app server on this computer may name another server here', () => {
+  const local = [
+    '127.0.0.1',
+    '127.1',
+    '2130706433',
+    '0.0.0.0',
+    '[::1]',
+    '[::]',
+    '[::ffff:127.0.0.1]',
+    'LOCALHOST',
+    'localhost.',
+    'a.localhost',
+  ];
+  const remote = ['files.test', '127.0.0.1.test', 'localhost.test', '10.0.0.1', '[fe80::1]'];
+  for (const host of [...local, ...remote]) {
+    const address = new URL(`https://${host}:9000/file`);
+    assert.equal(isAllowedServerAddress(address, 'https://app.test'), remote.includes(host), host);
+    assert.equal(isAllowedServerAddress(address, 'http://127.0.0.1:8080'), true, host);
+  }
 });

@@ -49,6 +49,23 @@ export function isSecureAddress(raw: string): boolean {
   return address?.protocol === 'http:' && LOOPBACK_HOSTS.includes(address.hostname);
 }
 
+/**
+ * Checks an address that the app server sent. Only a server on this computer may name another one
+ * here: programs on this computer often trust each request that reaches them.
+ */
+export function isAllowedServerAddress(address: URL, appOrigin: string): boolean {
+  return !isThisComputer(address) || isThisComputer(new URL(appOrigin));
+}
+
+function isThisComputer({ hostname }: URL): boolean {
+  const name = hostname.replace(/\.$/, '');
+  return (
+    /(?:^|\.)localhost$/.test(name) ||
+    /^(?:127(?:\.\d+){3}|0\.0\.0\.0)$/.test(name) ||
+    /^\[::(?:1?|ffff:(?:7f[\da-f]{2}:[\da-f]+|0:0))\]$/.test(name)
+  );
+}
+
 export function isSplashPage(raw: string): boolean {
   return isOwnPage(raw, 'splash');
 }

@@ -67,7 +67,8 @@ test('fetches a skill only from where its token is safe, and only the version th
   const bundle = { contentHash, files };
   const cases: readonly (readonly [grant: unknown, answer: unknown, kind: string])[] = [
     [{}, bundle, 'ok'],
-    [{ url: 'http://127.0.0.1:1/bundle' }, bundle, 'ok'],
+    [{ url: 'http://127.0.0.1:1/bundle' }, bundle, 'invalid-response'],
+    [{ url: 'https://localhost:1/bundle' }, bundle, 'invalid-response'],
     [{ url: 'http://store.test/bundle' }, bundle, 'invalid-response'],
     [{ url: 'file:///etc/passwd' }, bundle, 'invalid-response'],
     [{ contentHash: 'other' }, bundle, 'invalid-response'],
