@@ -1,4 +1,4 @@
-import { truncateFileName } from '../../common/file-names.ts';
+import { numberFileName, shortenFileName, truncateFileName } from '../../common/file-names.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 
@@ -10,13 +10,17 @@ export interface CopyTarget {
 
 const MAX_SEGMENT_LENGTH = 120;
 
-/** A name that every system can give to a file. */
+/** Turns a cloud file's name into one that every operating system accepts. */
 export function segmentOf(name: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced
-  const safe = name.replace(/[\0-\x1f\x7f\\/:*?"<>|]/g, '_');
-  const end = safe.search(/(?<![. ])[. ]+$/);
-  const cut = end < 0 ? safe : safe.slice(0, end);
-  return cut === '' ? '_' : truncateFileName(cut.slice(0, MAX_SEGMENT_LENGTH));
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are forbidden too.
+  const safe = withoutEndingDots(name.replace(/[\0-\x1f\x7f\\/:*?"<>|]/g, '_'));
+  return withoutEndingDots(truncateFileName(shortenFileName(safe, MAX_SEGMENT_LENGTH))) || '_';
+}
+
+/** Windows drops dots and spaces at the end of a name. */
+function withoutEndingDots(name: string): string {
+  const end = name.search(/(?<![. ])[. ]+$/);
+  return end < 0 ? name : name.slice(0, end);
 }
 
 /** The files in a folder and all folders below it, in the same order and by the same names each time. */
@@ -40,10 +44,12 @@ export function filesUnder(nodes: readonly MyFileNode[], folderId: string): read
   return list(folderId, '');
 }
 
-/** Names that differ in letter case alone are one file on most systems. */
+/** Most file systems treat names that differ only in letter case as one. */
 function freeName(wanted: string, taken: Set<string>): string {
   let name = wanted;
-  for (let number = 1; taken.has(name.toLowerCase()); number += 1) name = `${wanted} (${number})`;
+  for (let number = 1; taken.has(name.toLowerCase()); number += 1) {
+    name = numberFileName(wanted, number, MAX_SEGMENT_LENGTH);
+  }
   taken.add(name.toLowerCase());
   return name;
 }

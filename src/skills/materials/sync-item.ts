@@ -201,7 +201,8 @@ async function copyFile(
   const record = toFileVersion(node, byteSize);
   if (isUnchanged) return { kind: 'present', record };
   const copy = await ensure({ id, byteSize, sha256 });
-  if (!isOwner() || copy.kind === 'signed-out') return { kind: 'signed-out' };
+  // The server can refuse the token of a user who is still signed in.
+  if (!isOwner()) return { kind: 'signed-out' };
   let reason: MaterialFailure = 'failed';
   if (copy.kind === 'ok') {
     try {

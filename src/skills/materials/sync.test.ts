@@ -126,6 +126,36 @@ test('a folder is copied under names that every system can give, and only what c
   assert.equal(copies().length, 5);
 });
 
+test('a copy keeps its extension', async (t) => {
+  const { team, only } = start(t);
+  team.put('reports', null);
+  for (const name of [`${'n'.repeat(130)}.docx`, 'plan.txt', 'Plan.txt']) {
+    team.put(name, 'reports', name, name);
+  }
+  const entry = await only(REPORTS);
+  assert.ok(entry.state === 'available' && 'files' in entry);
+  assert.deepEqual(
+    entry.files.map(({ path }) => path),
+    ['Plan.txt', `${'n'.repeat(115)}.docx`, 'plan (1).txt'],
+  );
+});
+
+test('a refused download does not remove the copies that are there', async (t) => {
+  const { mine, team, only, copies } = start(t);
+  team.put('reports', null);
+  for (const id of ['a', 'b']) team.put(id, 'reports', id, id);
+  await only(REPORTS);
+  team.put('a', 'reports', 'a', 'new version');
+  // The server refuses the token, but the user stays signed in.
+  team.state.copy = { kind: 'signed-out' };
+  const entry = await only(REPORTS);
+  assert.equal(entry.state, 'stale');
+  assert.deepEqual(copies(), ['a', 'b']);
+  mine.put('plan', null, 'plan.txt', 'plan');
+  mine.state.copy = { kind: 'signed-out' };
+  assert.equal((await only(PLAN)).state, 'unavailable');
+});
+
 test('a name is free for whatever else has it now', async (t) => {
   const { team, only, copies } = start(t);
   team.put('reports', null);
