@@ -316,6 +316,13 @@ test('people put their assistants into the workspace, and lose nothing of their 
     },
   );
 
+  await t.test('an upload without a request rejects', async () => {
+    const message = await user.evaluate(
+      'ravkAssistantUpload.run().catch(({ message }) => message)',
+    );
+    assert.match(String(message), /needs the assistant id/);
+  });
+
   await t.test('an upload fails if colleagues do not see the assistant', async () => {
     while (juniper.records.size < 200) juniper.share({ name: 'One of many' });
     const hidden = await run(await save({ name: 'One too many' }));

@@ -6,6 +6,7 @@ import {
   type SessionManager,
   signedInUserId,
 } from '../account/index.ts';
+import { describeError } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { isLoopbackAddress } from '../common/loopback.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
@@ -145,6 +146,9 @@ function registerMarket(options: SkillsOptions, assistants: WorkspaceAssistants)
     store: new PlivexManagedSkillStore(harnessHome),
     log: warn,
   };
+  void market.store.recover().catch((error: unknown) => {
+    warn(`[skills] interrupted installs could not be cleaned up (${describeError(error)})`);
+  });
   registerSkillMarketIpcHandlers({ ...market, requests });
   const installer = createWorkspaceSkillInstaller({
     ...market,

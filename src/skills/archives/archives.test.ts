@@ -24,6 +24,8 @@ test('reads a skill as people pack it', async () => {
   const archive = await archiveOf(
     ['__MACOSX/weather/._SKILL.md', Buffer.from([0, 255])],
     ['weather/', ''],
+    // Some programs on Windows write folders like this.
+    ['weather\\assets\\', ''],
     ['weather/SKILL.md', `\ufeff${skillMd('weather')}`],
     ['weather/references/.DS_Store', Buffer.from([0, 255])],
     ['weather/references\\what?.md', 'rain'],

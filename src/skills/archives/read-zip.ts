@@ -73,7 +73,7 @@ export function readZipEntries(bundle: Uint8Array, untrustedLocal = false): read
     const entry = readDirectoryEntry(zip, next);
     next = entry.next;
     const path = untrustedLocal ? decodeUploadedName(entry.name) : entry.name.toString();
-    const isDirectory = path.endsWith('/');
+    const isDirectory = (untrustedLocal ? /[/\\]$/ : /\/$/).test(path);
     if (untrustedLocal && isDirectory) continue;
     if (entry.flags & ENCRYPTED) {
       const message = 'Encrypted Skill ZIP entries are not supported.';

@@ -1,7 +1,7 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { describeError } from '../../common/errors.ts';
-import { isWithin, readFileBounded, removeTree } from '../../common/files.ts';
+import { isWithin, readFileBounded } from '../../common/files.ts';
 import { type SkillFile, skillContentHash } from './content-hash.ts';
 import { isSystemFile } from './normalize-files.ts';
 import type { ZipEntry } from './read-zip.ts';
@@ -22,13 +22,6 @@ export async function writeSkillFolder(
     }
     await mkdir(isDirectory ? target : dirname(target), { recursive: true });
     if (!isDirectory) await writeFile(target, content, { flag: 'wx' });
-  }
-}
-
-/** Removes what is left of changes that the app was ended in: it has hidden names, which begin so. */
-export async function removeUnfinished(folder: string, beginning = '.'): Promise<void> {
-  for (const name of await readdir(folder)) {
-    if (name.startsWith(beginning)) await removeTree(join(folder, name)).catch(() => {});
   }
 }
 

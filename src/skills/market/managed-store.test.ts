@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { skillMd } from '../../../tests/support/archives.ts';
 import { folderWith, readText, writeFiles } from '../../../tests/support/folder.ts';
@@ -60,6 +61,34 @@ test('a new version takes the place of the old one, whole', async (t) => {
     (await store.list()).map(({ skillId }) => skillId),
     ['constructor'],
   );
+  assertTidy(home);
+});
+
+test('brings back a skill whose update was interrupted', async (t) => {
+  const home = folderWith(t);
+  const store = new PlivexManagedSkillStore(home);
+  const { managedDirectory } = await store.install(version('weekly', 'a.md'));
+  await store.install(version('daily', 'a.md'));
+  const interrupt = (role: string) =>
+    renameSync(
+      managedDirectory,
+      join(dirname(managedDirectory), `.${basename(managedDirectory)}.${randomUUID()}.${role}`),
+    );
+  for (const role of ['backup', 'removing']) {
+    interrupt(role);
+    await store.install(version('other'));
+    assert.deepEqual(readdirSync(join(managedDirectory, 'references')), ['a.md'], role);
+  }
+  interrupt('backup');
+  await new PlivexManagedSkillStore(home).recover();
+  assert.equal(existsSync(managedDirectory), true);
+  // The new version is complete, only the old one was not removed yet.
+  await store.install(version('weekly', 'b.md'));
+  writeFiles(dirname(managedDirectory), {
+    [`.${basename(managedDirectory)}.${randomUUID()}.backup/references/a.md`]: 'old',
+  });
+  await store.install(version('other'));
+  assert.deepEqual(readdirSync(join(managedDirectory, 'references')), ['b.md']);
   assertTidy(home);
 });
 

@@ -1,21 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename } from 'node:fs/promises';
+import { mkdir, readdir, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { renameWithRetry } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
-import { exists, removeTree } from '../../common/files.ts';
+import { exists, removeTree, unlessMissing } from '../../common/files.ts';
 import { onePerKey } from '../../common/one-per-key.ts';
 import { createQueue, type Queue } from '../../common/queue.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';
 import { skillContentHash } from '../archives/content-hash.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
-import {
-  directoryContentHash,
-  removeUnfinished,
-  writeSkillFolder,
-} from '../archives/skill-folder.ts';
-import { readRecords, writeRecords } from './managed-records.ts';
+import { directoryContentHash, writeSkillFolder } from '../archives/skill-folder.ts';
+import { type ManagedSkillRecords, readRecords, writeRecords } from './managed-records.ts';
 import type { ManagedSkillInstallReason, ManagedSkillRecord } from './records.ts';
 
 const STORE_DIRECTORY = 'plivex-marketplace';
@@ -79,6 +75,11 @@ export class PlivexManagedSkillStore {
     return this.#inTurn(() => this.#installNow(input));
   }
 
+  /** Finishes what was interrupted when the app last ended. Call at start. */
+  recover(): Promise<void> {
+    return this.#inTurn(async () => this.#cleanUp(await readRecords(this.#recordsPath)));
+  }
+
   /** Answers whether it was installed. */
   uninstall(skillId: string): Promise<boolean> {
     return this.#inTurn(() => this.#uninstallNow(skillId));
@@ -96,10 +97,10 @@ export class PlivexManagedSkillStore {
     );
     const folder = this.#folderOf(skillId);
     const records = await readRecords(this.#recordsPath);
+    await this.#cleanUp(records);
     const isReplaced = await isFolderOurs(folder, records.get(skillId), { skillId, contentHash });
 
     await mkdir(this.#skillsRoot, { recursive: true });
-    await removeUnfinished(this.#skillsRoot);
     const staging = besides(folder, 'staging');
     const backup = besides(folder, 'backup');
     const record = {
@@ -142,6 +143,19 @@ export class PlivexManagedSkillStore {
     });
     await removeTree(removing).catch(() => {});
     return true;
+  }
+
+  /** Removes what interrupted changes have left, but restores a skill that has no other copy. */
+  async #cleanUp(records: ManagedSkillRecords): Promise<void> {
+    const names = (await unlessMissing(readdir(this.#skillsRoot))) ?? [];
+    const recorded = new Set([...records.keys()].map((skillId) => this.#folderOf(skillId)));
+    for (const name of names.filter((each) => each.startsWith('.'))) {
+      const path = join(this.#skillsRoot, name);
+      const [, original = ''] = /^\.([^.]+)\.[^.]+\.(?:backup|removing)$/.exec(name) ?? [];
+      const folder = join(this.#skillsRoot, original);
+      const isOnlyCopy = recorded.has(folder) && !(await exists(folder));
+      await (isOnlyCopy ? renameWithRetry(path, folder) : removeTree(path)).catch(() => {});
+    }
   }
 
   #folderOf(skillId: string): string {

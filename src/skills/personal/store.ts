@@ -12,7 +12,7 @@ import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
 import { isSkillName, SKILL_FILE } from '../archives/limits.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
-import { removeUnfinished, writeSkillFolder } from '../archives/skill-folder.ts';
+import { writeSkillFolder } from '../archives/skill-folder.ts';
 import { personalSkillsFolder } from './folder.ts';
 import { assertPortablePaths, isWindowsDeviceName } from './portable-names.ts';
 import type { LocalSkill, LocalSkillImportResult } from './records.ts';
@@ -92,7 +92,10 @@ export class LocalSkillStore {
     if ((await lstat(this.#folder)).isSymbolicLink()) return { kind: 'failed' };
     const target = join(this.#folder, skill.name);
     if (await exists(target)) return { kind: 'conflict' };
-    await removeUnfinished(this.home, STAGING);
+    for (const name of await readdir(this.home)) {
+      // An earlier import was interrupted when the app ended.
+      if (name.startsWith(STAGING)) await removeTree(join(this.home, name)).catch(() => {});
+    }
     const staging = join(this.home, STAGING + randomUUID());
     try {
       await writeSkillFolder(staging, entries);

@@ -11,13 +11,13 @@ export function createAssistantUploadBridge(channel: PageChannel) {
   const ask = createRequestMethods(channel, assistantUploadRequests);
   return Object.freeze({
     ...ask,
-    run: ({ assistantId, digest, force, recreate, skillCategories = {} }: UploadRunArguments) =>
+    // A page may call this without a request, which must reject instead of throwing.
+    run: async (request: UploadRunArguments) =>
       ask.run({
-        assistantId,
-        digest,
-        skillCategories,
-        force: force === true,
-        recreate: recreate === true,
+        ...request,
+        skillCategories: request?.skillCategories ?? {},
+        force: request?.force === true,
+        recreate: request?.recreate === true,
       }),
     onProgress: (listener: (progress: UploadProgress) => void) =>
       channel.subscribe(assistantUploadProgress, (progress) => listener(progress)),
