@@ -26,7 +26,7 @@ export interface BrowserPlugin {
 /** Returns undefined if the app offers no browser to the agent. */
 export async function createBrowserPlugin(
   environment: Readonly<Record<string, string | undefined>>,
-  tools: Promise<AppTools>,
+  tools: () => Promise<AppTools>,
 ): Promise<BrowserPlugin | undefined> {
   const port = environment.RAVK_BROWSER_USE_PORT;
   const token = environment.RAVK_BROWSER_USE_TOKEN;
@@ -65,7 +65,7 @@ export async function createBrowserPlugin(
   await post('/lifecycle', { event: 'provider-started' });
   return {
     async open(turn, url, signal) {
-      const known = await tools;
+      const known = await tools();
       // The app lists these tools only while the user has chosen Chrome.
       if (known.names('CHROME_MCP').includes('navigate')) {
         return openInChrome(turn, url, signal, known);

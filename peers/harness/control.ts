@@ -104,7 +104,7 @@ export function createHarnessControl(launch: Launch): HarnessControl {
 export async function handleControlRequest(
   request: ControlRequest,
   response: ServerResponse,
-  tools: Promise<AppTools>,
+  tools: () => Promise<AppTools>,
 ): Promise<unknown> {
   switch (request.kind) {
     case 'print':
@@ -116,9 +116,9 @@ export async function handleControlRequest(
     case 'call':
       return callAppServer(request);
     case 'tool-names':
-      return (await tools).names(request.server);
+      return (await tools()).names(request.server);
     case 'call-tool':
-      return (await tools).call(request);
+      return (await tools()).call(request);
   }
 }
 

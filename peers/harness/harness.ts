@@ -16,7 +16,9 @@ import { readBrokerAccess } from './gateway.ts';
 import { openHome } from './home.ts';
 import { parseScenarios, type Scenarios } from './scenarios.ts';
 import { createHarnessServer } from './server.ts';
-import { connectAppTools } from './tools.ts';
+import { type AppTools, connectAppTools } from './tools.ts';
+
+const TOOLS_DELAY_MS = 2000;
 
 /**
  * Runs the agent runtime's stand-in. The app starts it as a child process. To start it alone, run
@@ -44,8 +46,11 @@ export async function runHarness(): Promise<void> {
   let unavailableUntil = 0;
   const listening = Promise.withResolvers<void>();
   const broker = readBrokerAccess(process.env, home);
-  // Loading their packages blocks the process, so the server must listen first.
-  const tools = listening.promise.then(() => connectAppTools(process.env));
+  let connecting: Promise<AppTools> | undefined;
+  const tools = () => {
+    connecting ??= connectAppTools(process.env);
+    return connecting;
+  };
   const server = createHarnessServer({
     home,
     assistants: openAssistants(join(folder, 'assistants'), process.env),
@@ -64,6 +69,8 @@ export async function runHarness(): Promise<void> {
   await once(server, 'listening');
   listening.resolve();
   exitWithTheApp();
+  // Loading their packages blocks the process, so the page comes first.
+  setTimeout(tools, TOOLS_DELAY_MS).unref();
 
   if (scenarios.has('plugin-failure')) console.error(pluginFailureReport());
   if (scenarios.has('no-launch-line')) return;

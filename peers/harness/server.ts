@@ -12,7 +12,8 @@ export interface HarnessServerOptions extends ApiOptions {
   /** The page's first address contains it. A cookie then takes its place. */
   readonly token: string;
   readonly available: () => boolean;
-  readonly tools: Promise<AppTools>;
+  /** Connects to the app's tools at the first call. */
+  readonly tools: () => Promise<AppTools>;
 }
 
 /** Shown to a user who opens the address without the token in a browser. */
