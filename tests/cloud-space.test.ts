@@ -3,7 +3,7 @@ import { readdirSync, symlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { startNotificationCentre } from '../peers/desktop-tools/notification-centre.ts';
+import { startNotificationCenter } from '../peers/desktop-tools/notification-center.ts';
 import { WORKSPACE_ID } from '../peers/harness/page/protocol.ts';
 import type { LocalHandoffResult } from '../src/cloud-space/records.ts';
 import { readText, writeFiles } from './support/folder.ts';
@@ -11,7 +11,7 @@ import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
 test('people work with their team in its channels', async (t) => {
-  const centre = await startNotificationCentre();
+  const centre = await startNotificationCenter();
   t.after(centre.stop);
   const app = await startSignedInApp(t, centre.environment);
   const { user, appServer, desktop } = app;

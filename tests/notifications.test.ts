@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startNotificationCentre } from '../peers/desktop-tools/notification-centre.ts';
+import { startNotificationCenter } from '../peers/desktop-tools/notification-center.ts';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { AUTOMATION_NOTIFY_PREFIX, QUESTION_NOTIFY_PREFIX } from '../src/harness/wire.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
 test('a person hears of the agent outside of the window, and a click leads them to the session', async (t) => {
-  const centre = await startNotificationCentre();
+  const centre = await startNotificationCenter();
   t.after(centre.stop);
   const app = await startSignedInApp(t, centre.environment);
   const { user } = app;

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startNotificationCentre } from '../../../peers/desktop-tools/notification-centre.ts';
+import { startNotificationCenter } from '../../../peers/desktop-tools/notification-center.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { setDockBadge } from './badge.ts';
 import { createSessionBus, sessionBusAddress } from './session-bus.ts';
 
 test('shows the latest number in a Linux dock, and removes it for 0', async (t) => {
-  const centre = await startNotificationCentre();
+  const centre = await startNotificationCenter();
   t.after(centre.stop);
   const bus = createSessionBus(() => sessionBusAddress(centre.environment));
   await setDockBadge(bus, 'orvaneai.desktop', 7);

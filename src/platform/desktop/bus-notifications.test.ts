@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { startNotificationCentre } from '../../../peers/desktop-tools/notification-centre.ts';
+import { startNotificationCenter } from '../../../peers/desktop-tools/notification-center.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { createBusNotifications } from './bus-notifications.ts';
 import { createNotifications } from './notifications.ts';
@@ -13,7 +13,7 @@ function notificationsAt(address: string | undefined) {
 }
 
 test('shows a notification with its exact text, and reports a click or its end', async (t) => {
-  const centre = await startNotificationCentre();
+  const centre = await startNotificationCenter();
   t.after(centre.stop);
   const address = sessionBusAddress(centre.environment);
   const { supported, show } = notificationsAt(address);

@@ -1,7 +1,7 @@
 import { createBroker, type Message, sessionBus } from 'dbus-native';
 
 /** Receives the notifications and badges of a Linux desktop, on a private D-Bus. */
-export interface NotificationCentre {
+export interface NotificationCenter {
   /** The variable by which the app finds the bus. */
   readonly environment: { readonly DBUS_SESSION_BUS_ADDRESS: string };
   /** All received notifications, the latest last. */
@@ -29,7 +29,7 @@ const DISMISSED = 2;
 const CLOSED_BY_APP = 3;
 const LAUNCHER = 'com.canonical.Unity.LauncherEntry';
 
-export async function startNotificationCentre(): Promise<NotificationCentre> {
+export async function startNotificationCenter(): Promise<NotificationCenter> {
   const broker = createBroker();
   const address = await new Promise<string>((resolve, reject) => {
     broker.listen((error, listening) => (error ? reject(error) : resolve(listening)));
@@ -47,7 +47,7 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
     closed.add(id);
     sendSignal('NotificationClosed', 'uu', id, reason);
   }
-  const centre = {
+  const center = {
     GetCapabilities: () => ['actions', 'body', 'body-markup'],
     Notify(app: string, _replaces: number, _icon: string, title: string, body: string): number {
       if (refusal !== undefined) throw new Error(refusal);
@@ -66,7 +66,7 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
     },
     CloseNotification: (id: number) => remove(id, CLOSED_BY_APP),
   };
-  bus.exportInterface(centre, PATH, {
+  bus.exportInterface(center, PATH, {
     name: NAME,
     methods: {
       GetCapabilities: ['', 'as', [], []],
@@ -85,7 +85,7 @@ export async function startNotificationCentre(): Promise<NotificationCentre> {
   await bus.addMatch(`type='signal',interface='${LAUNCHER}'`);
   await bus.requestName(NAME, 0);
 
-  return Object.freeze<NotificationCentre>({
+  return Object.freeze<NotificationCenter>({
     environment: { DBUS_SESSION_BUS_ADDRESS: address },
     notifications,
     badges,
