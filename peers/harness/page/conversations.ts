@@ -15,7 +15,10 @@ export interface ConversationsOptions {
 export interface Conversations {
   /** Without a session, shows a new conversation, which may be one with an assistant. */
   show(ids: { readonly session?: string; readonly assistant?: string }): Promise<void>;
-  /** Returns the title of the shown conversation. Empty until the first question. */
+  /**
+   * Returns the title of the shown conversation, with its assistant. Empty until the first
+   * question.
+   */
   title(): string;
   /** Returns the shown conversation as plain text. */
   transcript(): string;
@@ -141,7 +144,10 @@ export function createConversations(options: ConversationsOptions): Conversation
       draw();
       question.focus();
     },
-    title: () => shown.session?.title ?? '',
+    title() {
+      const { title = '', assistant } = shown.session ?? {};
+      return assistant ? `${assistant.name} · ${title}` : title;
+    },
     transcript: () =>
       [...shown.element.querySelectorAll('article')]
         .map(({ textContent }) => textContent)

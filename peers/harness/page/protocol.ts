@@ -24,14 +24,14 @@ export type ThemePreference = 'light' | 'dark' | 'system';
 export interface SessionTitle {
   readonly id: string;
   readonly title: string;
+  /** The assistant that the conversation was started with. */
+  readonly assistant?: AssistantInUse;
 }
 
 /** A conversation with the agent. */
 export interface Session extends SessionTitle {
   readonly changed: number;
   readonly messages: readonly Message[];
-  /** The assistant that it was started with. */
-  readonly assistant?: AssistantInUse;
 }
 
 export interface AssistantInUse {

@@ -100,7 +100,7 @@ function drawRow({ title, open, state, about, hint, details, actions }: Row): HT
         onclick: open,
       })
     : title;
-  const text = createElement('div', {}, createElement('p', {}, name));
+  const text = createElement('div', { className: 'text' }, createElement('p', {}, name));
   if (about) text.append(createElement('p', { className: 'quiet', textContent: about }));
   if (state) text.append(createTextElement('p', state, { className: 'state' }));
   if (hint) text.append(createTextElement('p', hint, { className: 'quiet' }));
@@ -110,5 +110,6 @@ function drawRow({ title, open, state, about, hint, details, actions }: Row): HT
     button.onclick = ignoreWhileBusy(action.act);
     return button;
   });
-  return createElement('li', {}, text, ...buttons);
+  if (buttons.length === 0) return createElement('li', {}, text);
+  return createElement('li', {}, text, createElement('div', { className: 'actions' }, ...buttons));
 }
