@@ -10,10 +10,12 @@ import { listen } from './listen.ts';
 
 /**
  * A local server in place of a real one, for development and tests. It responds from a table of
- * routes, records its requests, and plays scenarios: the faults that the app must survive.  Every
- * stand-in also has these routes:   GET  /__stand-in                 its name and its scenarios
- * POST /__scenarios/NAME?times=N   plays one for the next N requests, or without N until N is 0
- * GET  /__requests                 the recorded requests
+ * routes, records its requests, and plays scenarios: the faults that the app must survive.
+ *
+ * Every stand-in also has these routes:
+ *   GET  /__stand-in                 its name and its scenarios
+ *   POST /__scenarios/NAME?times=N   plays one for the next N requests, or without N until N is 0
+ *   GET  /__requests                 the recorded requests
  */
 export interface StandIn<ScenarioName extends string = string> {
   readonly name: string;

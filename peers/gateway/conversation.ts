@@ -7,7 +7,7 @@ interface Conversation {
   readonly user: TestUser;
   /** The user's questions so far. The last one is to be answered. */
   readonly questions: readonly string[];
-  /** Those of the assistant that the user has chosen. */
+  /** The instructions of the assistant that the user has chosen. */
   readonly instructions: string | undefined;
   readonly toolResults: readonly ToolResult[];
 }

@@ -90,7 +90,7 @@ const FAILURES: Readonly<Record<ConnectFailure, Bilingual>> = {
   failed: { zh: '连接失败', en: 'The connection failed' },
 };
 
-/** The app's own default. */
+/** The timeout that the app itself uses for connectors. */
 const TIMEOUT_SECONDS = 60;
 
 /** The services whose tools the agent can use, and the form to add more. */
