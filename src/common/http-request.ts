@@ -8,7 +8,7 @@ export interface HttpRequest {
   readonly body?: readonly Buffer[] | undefined;
   /** Aborts the request, or the response while it is being read. */
   readonly signal: AbortSignal;
-  /** Default: Node's global pool, which closes connections after five idle seconds. */
+  /** Default: pools that close connections after five idle seconds. */
   readonly connections?: ConnectionPools | undefined;
 }
 
@@ -19,6 +19,9 @@ export function createConnectionPools(options: { readonly idleMs: number }): Con
   const agentOptions = { keepAlive: true, timeout: options.idleMs };
   return { 'http:': new http.Agent(agentOptions), 'https:': new https.Agent(agentOptions) };
 }
+
+/** Used instead of Node's global pool, which follows the user's proxy variables, even to this machine. */
+const DEFAULT_CONNECTIONS = createConnectionPools({ idleMs: 5_000 });
 
 /**
  * Resolves when the response headers have arrived. `fetch` cannot be used because of its fixed
@@ -35,12 +38,12 @@ const KEEP_ALIVE_PROBE_DELAY_MS = 60_000;
 
 /** Sends a request without a proxy, and does not follow redirects. */
 export const sendHttpRequest: SendHttpRequest = (url, request) => {
-  const { method, headers, body = [], signal, connections } = request;
+  const { method, headers, body = [], signal, connections = DEFAULT_CONNECTIONS } = request;
   return new Promise((resolve, reject) => {
     const address = new URL(url);
     const protocol = address.protocol === 'https:' ? 'https:' : 'http:';
     const client = protocol === 'https:' ? https : http;
-    const agent = connections?.[protocol];
+    const agent = connections[protocol];
     const outgoing = client.request(address, { method, headers, signal, agent });
     outgoing.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_PROBE_DELAY_MS));
     outgoing.on('response', (response) => resolve(addAbortSignal(signal, response)));
