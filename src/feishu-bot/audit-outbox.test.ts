@@ -174,6 +174,17 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   assert.deepEqual(uploads, []);
 });
 
+test('keeps waiting events when the server names the user only after sign-in', async (t) => {
+  const { person, uploads, open, pass } = begin(t);
+  person.change('@juniper');
+  const outbox = open();
+  outbox.enqueue(events(3));
+  person.change('ann@juniper');
+  outbox.enqueue(events(1));
+  await pass(30);
+  assert.deepEqual(uploads, [4]);
+});
+
 test('what a busy bot reports in a second is written once or twice', async (t) => {
   const { path, lines, open, pass } = begin(t);
   const outbox = open();

@@ -68,6 +68,8 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   let queue = NOTHING;
   /** What the last run has left is part of the queue. Until it can be read, its file stays as it is. */
   let takenUp = false;
+  /** Signal of the sign-in that the session had at its last change. */
+  let followed = signedInState(session)?.signal;
   /** Not a member of their workspace: nobody there wants their events. */
   let forbidden: string | null = null;
   let retryMs = 0;
@@ -185,6 +187,13 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
   function followSession(): void {
     if (session.isUnreadable()) return;
     const owner = currentOwner();
+    const former = followed;
+    followed = signedInState(session)?.signal;
+    if (followed && followed === former && queue.owner !== null && queue.owner !== owner) {
+      // After sign-in, the server may name the user only later. The events are still theirs.
+      queue = { ...queue, owner };
+      save();
+    }
     if (forbidden !== owner) forbidden = null;
     if (queue.owner !== null && queue.owner !== owner) {
       clear(`cleared (${owner === null ? 'signed out' : 'account or organization changed'})`);

@@ -1,7 +1,10 @@
 import type { NextSessionState } from '../account/session-state.ts';
 import { createScriptedSession, SIGNED_IN } from '../account/test-session.ts';
 
-/** For tests: who is signed in, as "ann@juniper", or "ann@" without a workspace; null for nobody. */
+/**
+ * Creates a session for tests. "ann@juniper" is signed in, "ann@" has no workspace yet, and the
+ * server has not named the user of "@juniper" yet. Null means that nobody is signed in.
+ */
 export function createTestSession(first: string | null = 'ann@juniper') {
   const { session, change } = createScriptedSession(stateOf(first));
   return {
@@ -16,7 +19,7 @@ function stateOf(person: string | null, workspaceName?: string): NextSessionStat
   const [id = '', workspaceSlug] = person.split('@');
   return {
     ...SIGNED_IN,
-    user: { id },
+    user: id ? { id } : undefined,
     workspaceSlug: workspaceSlug || undefined,
     workspaceName,
   };

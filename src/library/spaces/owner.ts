@@ -2,11 +2,6 @@ import { sha256Of } from '../../common/sha256.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { MyFilesOwner } from '../records.ts';
 
-/** Returns a text that differs for each user and workspace. Two owners with the same text are the same. */
-export function ownerKey(owner: MyFilesOwner | null): string | null {
-  return owner && JSON.stringify([owner.slug, owner.userId ?? null]);
-}
-
 /** Names the folder of an owner's copies, in which both spaces may keep theirs. */
 export function ownerFolder(
   owner: MyFilesOwner,

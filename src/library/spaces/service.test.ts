@@ -148,3 +148,11 @@ test('what was somebody’s goes before the next person sees anything', async ()
   await second.signIn(null);
   assert.deepEqual(second.events, ['cleared']);
 });
+
+test('keeps uploads and listings when the server names the user only after sign-in', async () => {
+  const { events, signIn } = open();
+  await signIn('');
+  events.splice(0);
+  await signIn('mei');
+  assert.deepEqual(events, ['changed']);
+});

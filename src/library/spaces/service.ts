@@ -9,7 +9,6 @@ import type {
   MyFilesOwner,
 } from '../records.ts';
 import type { MyFilesOfflineStore } from './offline-store.ts';
-import { ownerKey } from './owner.ts';
 
 export interface MyFilesServiceOptions {
   readonly client: MyFilesClient;
@@ -39,8 +38,8 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
   let asked = 0;
   /** Listings asked for up to then are older than what is known. */
   let outdated = 0;
-  /** Whose files were shown last; nothing before anybody was looked for. */
-  let followed: string | null | undefined;
+  /** Owner at the last call of `sessionChanged`. Undefined before the first one. */
+  let followed: CurrentOwner | null | undefined;
   /** Settles when nothing is left of the one before them. */
   let cleared = Promise.resolve();
 
@@ -115,10 +114,13 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
 
     sessionChanged() {
       const owner = client.owner();
-      const key = ownerKey(owner);
-      if (key !== followed) {
-        cleared = makeRoomFor(owner, followed === undefined);
-        followed = key;
+      const former = followed;
+      followed = owner;
+      if (former === undefined || former?.signal !== owner?.signal) {
+        cleared = makeRoomFor(owner, former === undefined);
+      } else if (former?.userId !== owner?.userId) {
+        // After sign-in, the server may name the user only later. The files are still theirs.
+        push({ reason: 'changed' });
       }
       return cleared;
     },
