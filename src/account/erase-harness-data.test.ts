@@ -15,6 +15,7 @@ test('a home on another disk is erased there, and nothing that it only links to'
     mkdirSync(at(folder), { recursive: true });
     writeFileSync(at(folder, 'file'), 'text');
   }
+  writeFileSync(at('data/harness.damaged-1'), 'text');
   link(at('documents'), at('disk/home/workspace'));
   link(at('disk/home'), at('data/harness'));
   link(at('disk/backup'), at('data/harness.pre-0.2.1'));

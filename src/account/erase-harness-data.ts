@@ -6,7 +6,7 @@ import { removeMovedTree, removeTree, unlessMissing } from '../common/files.ts';
 import { settleAll } from '../common/wait.ts';
 
 /** Backups and half-done imports of the home lie beside it, and hold the same conversations. */
-const COPIES = /^\.(pre-.*|import-tmp|import-discarded-.*)$/;
+const COPIES = /^\.(pre-.*|import-tmp|import-discarded-.*|damaged-.*)$/;
 /** On a disk of the person's own, where only what has exactly such a name is ours. */
 const MOVED_COPIES = /^\.(pre-\d+\.\d+\.\d+(\.partial)?|import-tmp|import-discarded-\d+)$/;
 const MY_FILES_COPY = new RegExp(`^${MY_FILES_COPY_PREFIX}\\w{6}$`);

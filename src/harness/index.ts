@@ -15,7 +15,7 @@ export { defaultWebHome, previewWebHome, type WebHomePreview } from './home/impo
 export { BROWSER_SETTINGS_FOLDER, PAGE_STORAGE_FILENAME, webProfilePath } from './home/paths.ts';
 export { prepareHarnessHome } from './home/prepare-home.ts';
 export { runProfileStartupMaintenance } from './home/profile/profile-maintenance.ts';
-export { finishSwap } from './home/swap-home.ts';
+export { recoverHome } from './home/swap-home.ts';
 export { createHarnessWorkspaceResolver, type ResolveWorkspace } from './home/workspace-folders.ts';
 export type { LaunchAgentFinding } from './launch-agents/agent.ts';
 export {

@@ -3,7 +3,12 @@ import type { Environment } from '../common/environment.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
-import { createHarnessLog, finishSwap, type HarnessLog, webProfilePath } from '../harness/index.ts';
+import {
+  createHarnessLog,
+  type HarnessLog,
+  recoverHome,
+  webProfilePath,
+} from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
 import { type CrashCapture, initializeDesktopService } from './crash/crash-capture.ts';
 import { deskLogFilePath, ravkHomePath } from './paths.ts';
@@ -42,7 +47,7 @@ export function createCoreServices(platform: Platform, environment: Environment)
   const logFile = createHarnessLog(deskLogFilePath({ platform }), !application.packaged);
   const log = logFile.write;
   const quitSteps = createQuitSteps();
-  finishSwap(harnessHome, log);
+  recoverHome(harnessHome, log);
   const desktopStorageManager = new DesktopStorageManager(webProfilePath(harnessHome), {
     onError: (error, context) =>
       log(`[desktop-storage] error during ${context}: ${errorClassOf(error)}`),

@@ -5,6 +5,7 @@ import { renameWithRetrySync } from '../../common/atomic-files.ts';
 import { describeError } from '../../common/errors.ts';
 import { exists } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
+import { setAsideUnless } from '../../common/set-aside.ts';
 import { discardHome } from './discarded-home.ts';
 import { desktopHomeIsUnused, WEB_IMPORT_DECISION_FILE } from './import/import-decision.ts';
 
@@ -40,10 +41,15 @@ export async function swapHome(home: string, onProgress: (line: string) => void)
 }
 
 /**
- * To be called before anything reads the home: an app that was killed between the two steps of the swap
- * has left none there.
+ * Makes the harness home usable. Call before anything reads it. A file in its place is renamed, and
+ * if the app was killed while it replaced the home after an import, the new home is put in place.
  */
-export function finishSwap(home: string, note: Log): void {
+export function recoverHome(home: string, note: Log): void {
+  try {
+    setAsideUnless('folder', home);
+  } catch (error) {
+    note(`[desktop] the file at ${home} could not be renamed: ${describeError(error)}`);
+  }
   if (existsSync(home)) return;
   const place = targetOf(home);
   if (!existsSync(join(stagingPathOf(place), WEB_IMPORT_DECISION_FILE))) return;

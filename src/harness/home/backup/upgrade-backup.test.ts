@@ -17,6 +17,7 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith, withUnreadableFiles } from '../../../../tests/support/folder.ts';
 import { cloneFile } from '../copy-file.ts';
+import { recoverHome } from '../swap-home.ts';
 import { describePreUpgradeBackupFailure, formatBytes } from './backup-failure.ts';
 import { removeSupersededBackups } from './superseded-backups.ts';
 import { ensurePreUpgradeBackup, type PreUpgradeBackupOptions } from './upgrade-backup.ts';
@@ -179,6 +180,15 @@ test('a disk that is too small refuses the launch, and says by how much', async 
   assert.equal((await home.pass({ freeBytes: async () => required })).outcome, 'backed-up');
   const sizes = [1023, 1536, 2 ** 28, 2 ** 51].map(formatBytes);
   assert.deepEqual(sizes, ['1023 B', '1.5 KB', '256.0 MB', '2048.0 TB']);
+});
+
+test('keeps a file that is in the place of the home, and starts with a new home', async (t) => {
+  const home = prepare(t, { harness: 'a file' });
+  recoverHome(home.at('harness'), assert.fail);
+  assert.partialDeepStrictEqual(await home.pass(), { outcome: 'fresh-install' });
+  const [, kept = ''] = readdirSync(home.at('.')).sort();
+  assert.match(kept, /^harness\.damaged-/);
+  assert.equal(home.read(kept), 'a file');
 });
 
 test('what nobody can read stops the backup, which names it', async (t) => {

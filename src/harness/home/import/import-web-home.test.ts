@@ -18,7 +18,7 @@ import {
   withUnreadableFiles,
   writeFiles,
 } from '../../../../tests/support/folder.ts';
-import { finishSwap } from '../swap-home.ts';
+import { recoverHome } from '../swap-home.ts';
 import { shouldOfferWebHomeImport } from './import-decision.ts';
 import { importWebHome, type WebHomeImportOptions, writeSkipDecision } from './import-web-home.ts';
 import { countWorkspaceValue, previewWebHome } from './web-home.ts';
@@ -174,7 +174,7 @@ test('what a person has set in the app stays, in a home on another disk too', as
 
   // Killed when the old home had left its place, and the new one had not taken it.
   renameSync(at('disk/mine'), at('disk/mine.import-tmp'));
-  finishSwap(at('harness'), () => {});
+  recoverHome(at('harness'), () => {});
   assert.match(read(DECISION), /imported/);
 });
 
