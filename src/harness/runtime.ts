@@ -210,12 +210,14 @@ export class HarnessRuntime {
   }
 
   async #endEarlier(turn: AbortSignal): Promise<void> {
+    const wasIdle = this.#phase === 'idle';
     if (this.#child) {
       this.#end(this.#child);
       this.#setState('stopping', 'Stopping Harness…');
     }
     await this.#ending;
-    await this.#log.flush().catch(() => undefined);
+    // A harness has written nothing when none has run, and the start of the app need not wait.
+    if (!wasIdle) await this.#log.flush().catch(() => undefined);
     // A failure stays to be read until something new happens.
     if (turn.aborted || this.#phase === 'failed') return;
     this.#forgetAddress();

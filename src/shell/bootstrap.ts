@@ -40,7 +40,12 @@ export async function bootstrap(app: App): Promise<void> {
   // Before all that waits for a server: the person has the window before them already.
   startMenus(services, { updates, diagnostics });
   await startWhatsNew(services, freshInstall);
-  await account.start();
+  const modelsLoaded = account.start();
+  // Prepares the harness's home while the services start. The harness itself starts after them.
+  const launch = wall.admitted ? harness.launch() : undefined;
+  // Awaited below, unless a service fails to start before that.
+  launch?.catch(() => {});
+  await modelsLoaded;
   const agentBrowser = await startAgentBrowser(services);
   const { openSession } = startAgentNotifications(services);
   await startChrome(services, { agentBrowser, openSession });
@@ -53,8 +58,13 @@ export async function bootstrap(app: App): Promise<void> {
   services.servicesReady.resolve();
 
   account.guardSession();
-  if (wall.admitted) await harness.launch();
-  else await account.signInGate.openSignInGate();
+  if (wall.admitted) {
+    await (launch ?? harness.launch());
+  } else {
+    // The session has ended during the start. The sign-in page begins a launch of its own.
+    if (launch) await harness.stop();
+    await account.signInGate.openSignInGate();
+  }
 
   if (isInstalledNonDevelopment(platform.application.packaged, environment.name)) {
     updates.schedule();

@@ -51,8 +51,8 @@ export function runApp(): void {
   installQuitSequence(services);
   followApplication(services);
   followSecondInstances(services);
-  // The browser takes its time, and so does the agent: each starts without the other.
-  Promise.all([startBrowser(services), startAgent(app)]).catch((error) => {
+  // The browser and the agent both take long to start, so they start side by side.
+  Promise.all([startAgent(app), startBrowser(services)]).catch((error) => {
     // On the way out, what was still being built finds the core services gone.
     if (services.quitting()) return;
     services.crashCapture?.startupFailed(error);
@@ -61,7 +61,7 @@ export function runApp(): void {
 }
 
 async function startAgent(app: App): Promise<void> {
-  // The browser's process first: it is begun at once, and what follows here would keep it waiting.
+  // Lets `startBrowser` start the browser's process first, because the rest blocks for a while.
   await nextTurn();
   // The person's shell profile may be slow; it is needed when the harness starts.
   void prewarmShellEnvironment();

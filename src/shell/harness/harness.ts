@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { describeError } from '../../common/errors.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import {
@@ -141,6 +142,9 @@ export function createHarness(
     }
     log('[desktop] profile maintenance done');
     core.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(core)));
+    // While the app starts, its services may not be ready yet. The harness gets their addresses.
+    await Promise.race([core.servicesReady.promise, once(abandoned.signal, 'abort')]);
+    if (mustStandDown(background)) return;
     await runtime.start(launchRootPath(core));
   }
 
