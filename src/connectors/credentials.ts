@@ -13,10 +13,7 @@ export interface ConnectorCredentials {
   readonly clientId: string;
   readonly accessToken: string;
   readonly refreshToken: string;
-  /**
-   * Milliseconds since 1970. Only for information: a token is refreshed when the server responds
-   * 401.
-   */
+  /** Milliseconds since 1970. Only for information: tokens are refreshed after a 401 response. */
   readonly accessTokenExpiresAt: number;
   readonly revocation?: RevocationTarget | undefined;
   readonly grantedScopes?: readonly string[] | undefined;

@@ -5,18 +5,14 @@ import type { Log } from '../common/log.ts';
 import type { EnabledConnectorsStore } from './enabled-connectors.ts';
 import { CONNECTOR_STORAGE_KEY_PREFIX } from './storage-key.ts';
 
-/**
- * Files of an old version, which connected the workspace's services with a key pair and a relay.
- */
+/** Files of an old version, which used a key pair and a relay for the workspace's services. */
 const LEGACY_FILES: readonly (readonly [name: string, description: string])[] = [
   ['connector-logical-agents.json', 'the Logical Agent keypair record'],
   ['connector-pending-revokes.json', 'the pending Logical Agent relay revokes'],
   ['connector-reconnect-required.json', 'the 需重新连接 markers'],
 ];
 
-/**
- * Deletes the files and marks of the old version. The next start retries what fails. Never throws.
- */
+/** Deletes the files and marks of the old version. The next start retries what has failed. */
 export function migrateLegacyLogicalAgentState(
   userData: string,
   enabledConnectors: Pick<EnabledConnectorsStore, 'ids' | 'disable'>,

@@ -4,9 +4,7 @@ import { test } from 'node:test';
 import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { registerConnectorIpcHandlers } from './page-requests.ts';
 
-/**
- * Registers the requests for a registry with these operations. Returns a function that sends one.
- */
+/** Registers requests for a registry with these operations. Returns a function to send one. */
 function start(
   operations: object,
   options: Partial<Parameters<typeof registerConnectorIpcHandlers>[0]> = {},

@@ -9,9 +9,7 @@ export function registerConnectorIpcHandlers(options: {
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
   readonly registry: Omit<ConnectorRegistry, 'bridge' | 'start' | 'stop'>;
-  /**
-   * Called when the user refreshes the list, so that other data on the page can be refreshed too.
-   */
+  /** Called when the user refreshes the list, to refresh other data on the page as well. */
   readonly onManualRefresh?: (() => void) | undefined;
 }): void {
   const { requests, push, registry, onManualRefresh } = options;

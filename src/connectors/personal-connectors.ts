@@ -18,13 +18,9 @@ export interface StoredPersonalConnector extends PersonalConnector {
   readonly id: string;
 }
 
-/**
- * Stores the servers that each user has added. Throws errors for the user, or the file's errors.
- */
+/** Stores the servers that users have added. Throws errors for the user, and file errors. */
 export interface PersonalConnectorStore {
-  /**
-   * Returns the oldest first. Throws if an entry is damaged, so that the file is not overwritten.
-   */
+  /** Returns the oldest first. Throws if an entry is damaged, so that nothing overwrites it. */
   list(ownerKey: string): readonly StoredPersonalConnector[];
   /** Adds a connector after validating the input from the page. */
   add(ownerKey: string, input: unknown): StoredPersonalConnector;

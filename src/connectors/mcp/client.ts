@@ -52,10 +52,7 @@ export type RpcOutcome =
       readonly result?: unknown;
       readonly sessionId?: string | undefined;
     }
-  /**
-   * `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names
-   * it.
-   */
+  /** `resourceMetadataUrl` is where the protected-resource metadata is, if the server says so. */
   | { readonly kind: 'unauthorized'; readonly resourceMetadataUrl?: string | undefined }
   | { readonly kind: 'rpc_error'; readonly message: string }
   /** The caller's signal has aborted. */
@@ -126,40 +123,40 @@ export function createMcpClient(options: McpClientOptions): McpClient {
   let session: McpSession | undefined;
   let opening: Promise<Opening> | undefined;
 
-  function send(message: Message, how: SendOptions): Promise<McpFetchOutcome> {
+  function send(message: Message, sendOptions: SendOptions): Promise<McpFetchOutcome> {
     const { id: rpcId, method } = message;
     return boundedMcpFetch({
       request,
       url: mcpEndpointUrl,
       method: 'POST',
-      headers: requestHeaders(how),
+      headers: requestHeaders(sendOptions),
       body: JSON.stringify({ jsonrpc: '2.0', ...message }),
       redirects: 'same-origin',
       maxBytes: method === 'tools/list' ? MAX_TOOL_LIST_BYTES : undefined,
-      timeoutMs: how.timeoutMs ?? requestTimeoutMs,
-      signal: how.signal,
+      timeoutMs: sendOptions.timeoutMs ?? requestTimeoutMs,
+      signal: sendOptions.signal,
       rpcId,
-      diagnostics: { log, operation: how.operation ?? method, connectorId },
+      diagnostics: { log, operation: sendOptions.operation ?? method, connectorId },
     });
   }
 
   async function postJsonRpc(
     method: string,
     params: Readonly<Record<string, unknown>>,
-    how: SendOptions,
+    sendOptions: SendOptions,
   ): Promise<RpcOutcome> {
     lastId += 1;
     const id = lastId;
-    const outcome = await send({ id, method, params }, how);
+    const outcome = await send({ id, method, params }, sendOptions);
     if (outcome.kind === 'answered') return readResponse(outcome, id);
-    if (how.signal?.aborted) {
-      cancelAtServer(id, 'The caller has cancelled the request', how);
+    if (sendOptions.signal?.aborted) {
+      cancelAtServer(id, 'The caller has cancelled the request', sendOptions);
       return CANCELLED;
     }
     if (outcome.kind === 'timeout') {
-      const { timeoutMs = requestTimeoutMs } = how;
+      const { timeoutMs = requestTimeoutMs } = sendOptions;
       const message = `Timed out after ${timeoutMs} ms calling the upstream MCP server (${method})`;
-      cancelAtServer(id, 'Request timed out', how);
+      cancelAtServer(id, 'Request timed out', sendOptions);
       return { kind: 'timeout', message };
     }
     const message = `Could not reach the upstream MCP server: ${outcome.message}`;
@@ -167,8 +164,8 @@ export function createMcpClient(options: McpClientOptions): McpClient {
   }
 
   /** Servers go on with a request after its connection has closed, unless they are told. */
-  function cancelAtServer(requestId: number, reason: string, how: SendOptions): void {
-    const { accessToken, session } = how;
+  function cancelAtServer(requestId: number, reason: string, sendOptions: SendOptions): void {
+    const { accessToken, session } = sendOptions;
     // The protocol forbids it for "initialize", which has no session yet.
     if (!session) return;
     const params = { requestId, reason };
@@ -180,15 +177,15 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     ...[method, params, accessToken, signal]: Parameters<McpClient['sessionCall']>
   ): Promise<RpcOutcome> {
     if (signal?.aborted) return CANCELLED;
-    const how = { accessToken, session: opened, signal };
-    const outcome = await postJsonRpc(method, params, how);
+    const sendOptions = { accessToken, session: opened, signal };
+    const outcome = await postJsonRpc(method, params, sendOptions);
     return mayHaveTakenEffect(outcome) ? { ...outcome, mayHaveTakenEffect: true } : outcome;
   }
 
   async function openSession(accessToken: string | undefined): Promise<Opening> {
     const params = initializeParams(clientName);
-    const how = { accessToken, timeoutMs: connectTimeoutMs };
-    const outcome = await postJsonRpc('initialize', params, how);
+    const sendOptions = { accessToken, timeoutMs: connectTimeoutMs };
+    const outcome = await postJsonRpc('initialize', params, sendOptions);
     if (outcome.kind !== 'ok') return outcome;
     const protocolVersion = negotiatedProtocolVersion(outcome.result);
     if (!protocolVersion) return { kind: 'http_error', message: UNSUPPORTED_PROTOCOL_MESSAGE };
@@ -235,8 +232,8 @@ export function createMcpClient(options: McpClientOptions): McpClient {
     async probeUpstream() {
       lastId += 1;
       const message = { id: lastId, method: 'initialize', params: initializeParams(clientName) };
-      const how = { operation: 'connect-probe', timeoutMs: connectTimeoutMs };
-      const probe = classifyInitializeProbe(await send(message, how));
+      const sendOptions = { operation: 'connect-probe', timeoutMs: connectTimeoutMs };
+      const probe = classifyInitializeProbe(await send(message, sendOptions));
       log(`connect: probe answered ${probe.kind}${detailOf(probe)}`);
       return probe;
     },

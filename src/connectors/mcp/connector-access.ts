@@ -20,9 +20,7 @@ export interface ConnectorAccess {
   discoverAt(resourceMetadataUrl: string | undefined, during: string): void;
   /** Sets whether requests may be sent without a token. */
   setAnonymous(anonymous: boolean): void;
-  /**
-   * True if the connector needs a new sign-in, even if its server accepts "initialize" without one.
-   */
+  /** True if the connector needs a new sign-in, although "initialize" may work without one. */
   readonly needsSignIn: boolean;
   /** Call after a failed sign-in, so that the next connect tries again without one. */
   forgetSignIn(): void;

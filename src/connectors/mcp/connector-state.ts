@@ -5,8 +5,7 @@ import { UNAVAILABLE_MESSAGE } from './texts.ts';
 
 /**
  * Status and tools of one connector. Each operation remembers the generation in which it began. Its
- * results are ignored once a newer generation has begun, except a server's decision about the
- * grant.
+ * results are ignored once a newer generation has begun, except a refusal of the grant.
  */
 export interface ConnectorState {
   readonly status: ConnectorStatus;

@@ -28,17 +28,13 @@ import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
  */
 export interface ConnectorController {
   readonly connectorId: string;
-  /**
-   * Ends a controller that is no longer in the list. Sends no notification, and keeps the grant.
-   */
+  /** Ends a controller that has left the list. Notifies nobody, and keeps the grant. */
   retire(): void;
   /** Connects to the server. Concurrent calls share one result. */
   connect(): Promise<ControllerConnectResult>;
   /** Lists the tools in a new session. Returns false if that fails, and true if not connected. */
   refreshTools(): Promise<boolean>;
-  /**
-   * Lists the tools if the connector is connected or unavailable. Publishes them if they changed.
-   */
+  /** Lists the tools unless the connector is disconnected. Publishes them if they have changed. */
   pollTools(): Promise<void>;
   /** Call after the connector's OAuth scopes have changed. Returns the same as `refreshTools`. */
   renewTokenAndRelist(): Promise<boolean>;

@@ -86,9 +86,7 @@ const NOT_CONNECTED_CODES = [
   'ENOTFOUND',
 ];
 
-/**
- * Sends a request and reads the whole response. All requests of connectors use it. Never rejects.
- */
+/** Sends a request of a connector, and reads the whole response. Never rejects. */
 export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOutcome> {
   const timeout = new AbortController();
   const end = () => timeout.abort();

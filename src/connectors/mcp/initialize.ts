@@ -14,10 +14,7 @@ export interface McpSession {
 export type ProbeOutcome =
   /** The server needs no token, and has opened a session. */
   | { readonly kind: 'anonymous'; readonly session: McpSession }
-  /**
-   * `resourceMetadataUrl` is the address of the protected-resource metadata, if the server names
-   * it.
-   */
+  /** `resourceMetadataUrl` is where the protected-resource metadata is, if the server says so. */
   | { readonly kind: 'auth_required'; readonly resourceMetadataUrl?: string | undefined }
   | { readonly kind: 'unsupported_protocol'; readonly reason: string }
   | { readonly kind: 'unavailable'; readonly message: string }
@@ -81,9 +78,7 @@ export function classifyInitializeProbe(outcome: McpFetchOutcome): ProbeOutcome 
   return unsupported(`server negotiated protocol version ${offered ?? 'none'}`);
 }
 
-/**
- * Returns the URL in the `www-authenticate` header of a 401. Undefined unless it is an http(s) URL.
- */
+/** Returns the http(s) URL in the `www-authenticate` header of a 401, if there is one. */
 export function resourceMetadataFromChallenge(challenge = ''): string | undefined {
   const parameter = /(?:^|[\s,])resource_metadata\s*=\s*(?:"([^"]*)"|([^\s,]+))/i.exec(challenge);
   const url = URL.parse(parameter?.[1] ?? parameter?.[2] ?? '');

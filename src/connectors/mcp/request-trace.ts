@@ -86,9 +86,7 @@ function mediaType(header: string | undefined): string {
   return MEDIA_TYPES.includes(type) ? type : 'other';
 }
 
-/**
- * Returns the origin of a URL. Some services identify users by a secret path, so it is left out.
- */
+/** Returns a URL's origin. The path can be secret, because some services identify users by it. */
 function requestTarget(url: string): string {
   return URL.parse(url)?.origin ?? 'invalid-url';
 }

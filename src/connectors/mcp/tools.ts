@@ -34,10 +34,7 @@ function extractRawTools(result: unknown): readonly BridgeTool[] {
   });
 }
 
-/**
- * Deeper than any real schema, and far below the depth at which `JSON.stringify` overflows the
- * stack.
- */
+/** Deeper than any real schema, and far below the depth at which `JSON.stringify` fails. */
 const MAX_SCHEMA_DEPTH = 100;
 
 /**

@@ -12,9 +12,7 @@ export interface EnvironmentAuthorizationServer {
 /** Identifies the app to authorization servers. It is a public client, without a secret. */
 export interface OAuthIdentity {
   readonly environmentAuthorizationServer?: EnvironmentAuthorizationServer | undefined;
-  /**
-   * URL of a document that describes the app. It is also the client id at servers that support it.
-   */
+  /** URL of a document that describes the app. Servers that support it use it as the client id. */
   readonly clientIdMetadataDocumentUrl?: string | undefined;
 }
 
@@ -26,9 +24,7 @@ export function connectorOAuthIdentity(environment: Environment): OAuthIdentity 
   };
 }
 
-/**
- * Returns a log line if the environment's two client ids differ. The one for the sign-in is used.
- */
+/** Returns a warning for the log if the environment has two different client ids. */
 export function connectorClientMismatch(environment: Environment): string | undefined {
   const { name, auth, connectorClient } = environment;
   if (connectorClient.clientId === auth.clientId) return undefined;

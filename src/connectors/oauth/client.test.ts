@@ -13,9 +13,7 @@ import {
 import { defaultDiscovery } from './discovery.ts';
 import { offerSignInLink } from './sign-in-link.ts';
 
-/**
- * Creates a client whose browser runs `useBrowser`. `opened` lists the pages that it has opened.
- */
+/** Creates a client whose browser runs `useBrowser`. `opened` lists the opened pages. */
 function start(
   useBrowser: (url: string) => unknown,
   options?: Partial<ConnectorOAuthClientOptions>,

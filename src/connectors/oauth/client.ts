@@ -19,8 +19,7 @@ import { runRevoke } from './revoke.ts';
 export interface ConnectorOAuthClient {
   /**
    * Lets the user authorize the app in the browser, which may take up to 15 minutes. Stores
-   * nothing. A second call for the same storage key opens the page again, and returns the same
-   * result.
+   * nothing. A second call for the same key opens the page again, and returns the same result.
    */
   connect(options: ConnectOptions): Promise<ConnectResult>;
   /**
@@ -70,17 +69,12 @@ export type ConnectResult =
 
 export type RefreshResult =
   | { readonly kind: 'refreshed'; readonly credentials: ConnectorCredentials }
-  /**
-   * The grant is no longer valid: revoked by an administrator, lost with the scope, or without a
-   * reason.
-   */
+  /** The grant is no longer valid. An administrator may have revoked it or removed the scope. */
   | {
       readonly kind: 'grant_revoked' | 'scope_not_granted' | 'invalid_grant';
       readonly message: string;
     }
-  /**
-   * The server no longer accepts the app as the client of this grant. A retry cannot change that.
-   */
+  /** The server no longer accepts the app as the grant's client. A retry cannot change that. */
   | { readonly kind: 'client_refused'; readonly message: string }
   /** Temporary failure. The grant has not changed. */
   | { readonly kind: 'unavailable'; readonly message: string };
@@ -105,9 +99,7 @@ export type ExchangeResult =
   | { readonly kind: 'subject_token_invalid'; readonly message: string }
   | ({ readonly kind: 'not_granted' } & Refusal)
   | ({ readonly kind: 'unavailable' } & Refusal)
-  /**
-   * The service does not belong to this environment, or its metadata is invalid. No token was sent.
-   */
+  /** The service is not one of this environment, or its metadata is invalid. No token was sent. */
   | ({ readonly kind: 'failed' } & Refusal);
 
 export interface ConnectorOAuthClientOptions {

@@ -43,9 +43,7 @@ const CANCELLED: ConnectResult = { kind: 'cancelled' };
 const OFFLINE_ACCESS = 'offline_access';
 const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 
-/**
- * Runs the whole authorization in the browser, from discovery to the credentials. Closes its port.
- */
+/** Runs an authorization in the browser, from discovery to the credentials. */
 export async function runConnect(
   flow: OAuthFlow,
   options: ConnectFlowOptions,

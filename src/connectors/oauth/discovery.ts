@@ -176,9 +176,7 @@ function vouchesForIssuer(issuer: string, server: string, tokenEndpoint: string)
   return haveSameOrigin(issuer, server) || haveSameOrigin(issuer, tokenEndpoint);
 }
 
-/**
- * Throws unless the URL is secure. Call for each URL that opens in the browser or gets a secret.
- */
+/** Throws unless the URL is secure. Call for URLs that open in the browser or get a secret. */
 function assertSecureEndpoint(address: string, what: string): void {
   if (!isSecureAddress(address)) {
     throw new OAuthFlowError('insecure_endpoint', `The ${what} is not an https URL`);

@@ -18,10 +18,7 @@ const grantOf = (refreshToken: string): ConnectorCredentials => ({
   grantedScopes: undefined,
 });
 
-/**
- * Creates grants with the refresh token "r1". A refresh waits until the test calls `rotate` or
- * `respond`.
- */
+/** Creates grants with the refresh token "r1". A refresh waits for `rotate` or `respond`. */
 function start(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-grants-'));
   t.after(() => rmSync(folder, { recursive: true }));

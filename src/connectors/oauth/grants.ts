@@ -14,10 +14,7 @@ import type { TokenRevoker } from './token-revoker.ts';
 export interface ConnectorGrants {
   /** Returns the latest grant. First tries to store it if that has failed before. */
   read(storageKey: string): ConnectorCredentials | undefined;
-  /**
-   * Returns true if there is certainly no grant. `read` also returns undefined for an unreadable
-   * one.
-   */
+  /** Returns false if a grant exists, even if it cannot be read. */
   isMissing(storageKey: string): boolean;
   /** Throws a `CredentialStoreError` or the file's error. */
   write(storageKey: string, credentials: ConnectorCredentials): void;
@@ -143,8 +140,7 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
     try {
       clear(storageKey);
     } catch (error) {
-      // The grant is invalid, so if it stays in the file, the next refresh will try again to delete
-      // it.
+      // The invalid grant stays in the file until the next refresh is refused as well.
       log(`refresh: stage=clear code=write_failed (${describeError(error)})`);
     }
     return result;

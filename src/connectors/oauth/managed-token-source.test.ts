@@ -6,9 +6,7 @@ import { createManagedTokenSource } from './managed-token-source.ts';
 const DISCOVERY = { resource: '', resourceMetadataUrl: '' };
 const INVALID: ExchangeResult = { kind: 'subject_token_invalid', message: 'm' };
 
-/**
- * Creates a source whose exchanges return `results`, and after those a new token for 300 s each.
- */
+/** Creates a source whose exchanges return `results`, then tokens that last 300 seconds. */
 function start(t: TestContext, ...results: ExchangeResult[]) {
   t.mock.timers.enable({ apis: ['Date'] });
   const sent: string[] = [];

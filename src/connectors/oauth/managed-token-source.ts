@@ -8,10 +8,7 @@ import type { OAuthDiscovery } from './discovery.ts';
  * token. Keeps it only in memory. Concurrent callers share one exchange.
  */
 export interface ManagedTokenSource {
-  /**
-   * Returns the current token if it stays valid for a minute or `minimumValidityMs`, or else a new
-   * one.
-   */
+  /** Returns a token that stays valid for a minute, or for `minimumValidityMs` if given. */
   token(discovery: OAuthDiscovery, minimumValidityMs?: number): Promise<ManagedTokenOutcome>;
   /** Returns a new token, or that of a running exchange. */
   renew(discovery: OAuthDiscovery): Promise<ManagedTokenOutcome>;
@@ -21,9 +18,7 @@ export interface ManagedTokenSource {
 
 export type ManagedTokenOutcome =
   | { readonly kind: 'ok'; readonly accessToken: string }
-  /**
-   * `everExchanged` is true if the user had access earlier in this run of the app, and has lost it.
-   */
+  /** `everExchanged` is true if the user had access earlier in this run of the app. */
   | { readonly kind: 'not_granted'; readonly code: string; readonly everExchanged: boolean }
   | { readonly kind: 'unavailable'; readonly code: string; readonly message: string }
   /** A retry cannot change this. */
@@ -36,9 +31,7 @@ export interface ManagedTokenSourceOptions {
   readonly getLoginToken: () => Promise<string | null>;
   /** Returns a new sign-in token, after the auth server has refused the current one. */
   readonly refreshLoginToken: () => Promise<string | null>;
-  /**
-   * Records whether an exchange has ever succeeded. Shared with later sources for the same service.
-   */
+  /** Remembers whether an exchange has succeeded, also for later sources of the same service. */
   readonly history: { succeeded(): boolean; record(): void };
   readonly log: Log;
 }

@@ -37,9 +37,7 @@ function start(t: TestContext) {
       onChanged: () => {},
       log: (line) => world.log.push(line),
     });
-  /**
-   * Advances the time, and returns the refresh tokens that the server has received in that time.
-   */
+  /** Advances the time, and returns the refresh tokens that the server received meanwhile. */
   const pass = async (seconds: number) => {
     const before = world.sent.length;
     t.mock.timers.tick(seconds * 1000);

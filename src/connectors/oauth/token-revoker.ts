@@ -38,9 +38,7 @@ export interface TokenRevokeRequest {
   readonly discovery: OAuthDiscovery;
 }
 
-/**
- * "dropped" if the server cannot revoke the grant or refuses to, "pending" if it will be retried.
- */
+/** "dropped" means that the server cannot or will not revoke the grant. "pending" is retried. */
 export type TokenRevokeOutcome = 'revoked' | 'dropped' | 'pending';
 
 export interface TokenRevokerOptions {
@@ -76,10 +74,7 @@ export function createTokenRevoker(options: TokenRevokerOptions): TokenRevoker {
   const revocations = new Map<string, Revocation>();
   let stopped = false;
 
-  /**
-   * Loads the revocations of earlier runs. Deletes unreadable ones, unless the secret store is
-   * locked.
-   */
+  /** Loads stored revocations. Deletes unreadable ones, unless the secret store is locked. */
   function load(): void {
     const stored = store.keys().filter((id) => !revocations.has(id));
     const isLocked = stored.length > 0 && !store.isEncryptionAvailable();

@@ -165,9 +165,7 @@ export function createActiveConnectors({
   });
 }
 
-/**
- * Returns true if a controller can be kept. A different kind, for example, uses other credentials.
- */
+/** Returns false if a change needs a new controller. */
 function isSameService(one: ConnectorDescriptor, other: ConnectorDescriptor): boolean {
   return (['mcpUrl', 'storageKey', 'requestTimeoutMs', 'kind'] as const).every(
     (member) => one[member] === other[member],

@@ -13,14 +13,10 @@ export interface DeskCatalogService {
   readonly description?: string | undefined;
   /** Exactly as in the catalog, because it is part of the storage key. */
   readonly url: string;
-  /**
-   * "internal" services accept the user's sign-in to this app. Others need a grant of their own.
-   */
+  /** "internal" services accept the user's sign-in to this app. Others need their own grant. */
   readonly kind: 'internal' | 'external';
   readonly requestTimeoutMs: number;
-  /**
-   * Sorted scopes of an internal service. Undefined if the catalog has none, unlike an empty list.
-   */
+  /** Sorted scopes of an internal service. Undefined if the catalog does not list any. */
   readonly scopes?: readonly string[] | undefined;
 }
 

@@ -100,8 +100,7 @@ export function createConnectorDirectory(options: ConnectorDirectoryOptions): Co
       kind: 'ok',
       connectors: [
         ...services.map((service) => connectorFromCatalog(service, owner)),
-        // The workspace's services accept only the user's sign-in, not a connector of the user's
-        // own.
+        // The workspace's own servers accept only the user's sign-in to this app.
         ...personalOf(owner).filter(({ mcpUrl }) => !origins.has(urlOrigin(mcpUrl))),
       ],
     };

@@ -16,8 +16,7 @@ export function connectorListEntry(
   const { status } = controller;
   const { lastError, connectFailure } = context.history;
   const { preferenceNotSaved } = context;
-  // A pending revocation belongs to an earlier grant, so it is hidden once the connector is used
-  // again.
+  // A pending revocation belongs to an earlier grant, which no longer matters.
   const inUse = status.kind === 'connected' || status.kind === 'connecting';
   return {
     id,

@@ -27,9 +27,7 @@ export interface ConnectorPollingOptions {
   readonly controllers: () => readonly ConnectorController[];
   /** Must not reject. */
   readonly pollCatalog: () => Promise<void>;
-  /**
-   * Returns true if the workspace's catalog could not be loaded yet, for example without a network.
-   */
+  /** Returns true if the catalog could not be loaded yet, for example without a network. */
   readonly lacksCatalog: () => boolean;
   readonly track: <Result>(work: Promise<Result>) => Promise<Result>;
   readonly log: Log;

@@ -78,9 +78,7 @@ export interface ConnectorRegistryOptions {
   readonly logger: Log;
 }
 
-/**
- * Time for running token requests when the app quits. The old refresh token may already be invalid.
- */
+/** Time for running token requests when the app quits. A lost response would lose the grant. */
 const TOKEN_GRACE_MS = 3000;
 /** Time for aborted requests to store and log their outcome. */
 const ABORT_GRACE_MS = 500;
@@ -97,9 +95,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   let directoryKnown = false;
   /** Key of the user to whom the list belongs. */
   let listOwner: string | undefined;
-  /**
-   * The latest refresh after a sign-in. Undefined after a sign-out, which makes the result stale.
-   */
+  /** The latest refresh after a sign-in. Undefined after a sign-out, so that it is ignored. */
   let sessionRefresh: Promise<void> | undefined;
   let manualRefresh: Promise<List> | undefined;
   let catalogPollFailing = false;

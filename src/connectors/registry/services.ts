@@ -25,9 +25,7 @@ export type ConnectorServices = ReturnType<typeof createConnectorServices>;
 /** Name by which the servers know this app. */
 const CLIENT_NAME = 'Orvane AI connectors panel';
 
-/**
- * Creates what all connectors share: stores, the OAuth client, and requests that end with the app.
- */
+/** Creates what all connectors share, such as the stores and the OAuth client. */
 export function createConnectorServices(
   options: ConnectorRegistryOptions & {
     readonly log: Log;

@@ -28,9 +28,7 @@ export async function clearConnectorCredentials(options: {
     }
   }
 
-  /**
-   * Starts to revoke a grant. The revoker stores its own copy, so the grant can be deleted at once.
-   */
+  /** Starts to revoke a grant. The revoker stores a copy, so the grant can be deleted at once. */
   function requestRevoke(key: string): void {
     const entry = entries.find(({ connector }) => connector.storageKey === key);
     const connectorId = entry?.connector.id ?? 'sign-out';
