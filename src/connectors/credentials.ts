@@ -16,6 +16,8 @@ export interface ConnectorCredentials {
   /** Milliseconds since 1970. Only for information: tokens are refreshed after a 401 response. */
   readonly accessTokenExpiresAt: number;
   readonly revocation?: RevocationTarget | undefined;
+  /** Token endpoint of the grant, if its origin is not that of the issuer. */
+  readonly foreignTokenEndpoint?: string | undefined;
   readonly grantedScopes?: readonly string[] | undefined;
 }
 
@@ -40,6 +42,7 @@ export function parseCredentials(value: unknown): ConnectorCredentials | undefin
   const clientId = nonEmptyText(value.clientId);
   const accessToken = nonEmptyText(value.accessToken);
   const refreshToken = nonEmptyText(value.refreshToken);
+  const foreignTokenEndpoint = nonEmptyText(value.foreignTokenEndpoint);
   const { accessTokenExpiresAt, grantedScopes } = value;
   if (!clientId || !accessToken || !refreshToken || !isFiniteNumber(accessTokenExpiresAt)) {
     return undefined;
@@ -50,6 +53,7 @@ export function parseCredentials(value: unknown): ConnectorCredentials | undefin
     refreshToken,
     accessTokenExpiresAt,
     revocation: parseRevocationTarget(value.revocation),
+    ...(foreignTokenEndpoint && { foreignTokenEndpoint }),
     grantedScopes: Array.isArray(grantedScopes)
       ? grantedScopes.filter(isText).filter(Boolean)
       : undefined,

@@ -35,6 +35,7 @@ const GRANT: ConnectorCredentials = {
   refreshToken: 'refresh',
   accessTokenExpiresAt: 1,
   revocation: { issuer: 'https://a.example', revocationEndpoint: null },
+  foreignTokenEndpoint: 'https://b.example/token',
   grantedScopes: ['read'],
 };
 

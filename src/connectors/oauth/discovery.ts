@@ -171,6 +171,16 @@ export function mayRefreshGrantOf(issuer: string, discovered: DiscoveredAuthoriz
   );
 }
 
+/**
+ * Returns the token endpoint if its origin is not that of the issuer. A hostile issuer could name an
+ * honest server's endpoint for the sign-in, and later its own to get the refresh token.
+ */
+export function foreignTokenEndpoint(discovered: DiscoveredAuthorization): string | undefined {
+  const { tokenEndpoint } = discovered.metadata;
+  const { issuer } = revocationTarget(discovered);
+  return haveSameOrigin(issuer, tokenEndpoint) ? undefined : tokenEndpoint;
+}
+
 /** Returns true if the metadata's server or the token endpoint has the origin of the issuer. */
 function vouchesForIssuer(issuer: string, server: string, tokenEndpoint: string): boolean {
   return haveSameOrigin(issuer, server) || haveSameOrigin(issuer, tokenEndpoint);
@@ -191,7 +201,7 @@ function resourceMatches(declared: string, endpoint: string): boolean {
   return path === above || path.startsWith(`${above}/`);
 }
 
-function haveSameOrigin(one = '', other = ''): boolean {
+export function haveSameOrigin(one = '', other = ''): boolean {
   const origin = URL.parse(one)?.origin;
   return origin !== undefined && origin !== 'null' && origin === URL.parse(other)?.origin;
 }

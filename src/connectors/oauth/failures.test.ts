@@ -344,6 +344,20 @@ test('accepts a revocation endpoint only if the server of the tokens vouches for
   }
 });
 
+test('sends a refresh token only to the server that has issued it, even if the issuer is another', async (t) => {
+  const { origin, client, discovery, requests, connect, change } = await start(t);
+  const honest = origin.replace('127.0.0.1', 'localhost');
+  change(METADATA, { token_endpoint: `${honest}/token` });
+  const result = await connect();
+  assert.ok(result.kind === 'connected');
+  const refresh = async () => (await client.refresh(result.credentials, discovery)).kind;
+  assert.equal(await refresh(), 'refreshed');
+  requests.length = 0;
+  change(METADATA, {});
+  assert.equal(await refresh(), 'client_refused');
+  assert.ok(!requests.includes('/token'));
+});
+
 test('revokes a grant at its issuer, and returns whether a retry can help', async (t) => {
   const { origin, client, discovery, requests, log, reset, reply } = await start(t);
   const revoke = (revocationEndpoint?: string | null) =>

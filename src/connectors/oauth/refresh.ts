@@ -3,6 +3,7 @@ import type { RefreshResult } from './client.ts';
 import {
   type DiscoveredAuthorization,
   discoverAuthorizationServer,
+  haveSameOrigin,
   mayRefreshGrantOf,
 } from './discovery.ts';
 import { describeFlowError, type OAuthFlow } from './flow.ts';
@@ -14,7 +15,7 @@ const CLIENT_REFUSALS = ['invalid_client', 'unauthorized_client', 'invalid_grant
 /** Refreshes a grant, but only at the server that has issued it. */
 export async function runRefresh(
   flow: OAuthFlow,
-  { clientId, refreshToken, revocation }: ConnectorCredentials,
+  { clientId, refreshToken, revocation, foreignTokenEndpoint }: ConnectorCredentials,
 ): Promise<RefreshResult> {
   const { log } = flow;
   const unavailable = (message: string, detail = message): RefreshResult => {
@@ -33,7 +34,14 @@ export async function runRefresh(
     return unavailable('The authorization server is not the one that gave the grant');
   }
 
-  const response = await postToken(flow, discovered.metadata.tokenEndpoint, {
+  const { tokenEndpoint } = discovered.metadata;
+  if (foreignTokenEndpoint && !haveSameOrigin(foreignTokenEndpoint, tokenEndpoint)) {
+    const message = 'The token endpoint is not on the server that gave the grant';
+    log(`refresh: client_refused (${message})`);
+    return { kind: 'client_refused', message };
+  }
+
+  const response = await postToken(flow, tokenEndpoint, {
     grant_type: 'refresh_token',
     client_id: clientId,
     refresh_token: refreshToken,

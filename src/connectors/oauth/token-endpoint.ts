@@ -2,7 +2,11 @@ import { isFiniteNumber, isText, nonEmptyText, parseJsonObject } from '../../com
 import { redact } from '../../common/redact.ts';
 import type { ConnectorCredentials } from '../credentials.ts';
 import { isSuccess } from '../mcp/exchange.ts';
-import { type DiscoveredAuthorization, revocationTarget } from './discovery.ts';
+import {
+  type DiscoveredAuthorization,
+  foreignTokenEndpoint,
+  revocationTarget,
+} from './discovery.ts';
 import { type OAuthFlow, readErrorFields } from './flow.ts';
 
 export type TokenEndpointAnswer =
@@ -109,12 +113,14 @@ export function toCredentials(
 ): ConnectorCredentials | undefined {
   const { accessToken, refreshToken, grantedScopes } = grant;
   if (!refreshToken) return undefined;
+  const tokenEndpoint = foreignTokenEndpoint(discovered);
   return {
     clientId,
     accessToken,
     refreshToken,
     accessTokenExpiresAt: expiryOf(grant, Date.now()),
     revocation: revocationTarget(discovered),
+    ...(tokenEndpoint && { foreignTokenEndpoint: tokenEndpoint }),
     grantedScopes,
   };
 }
