@@ -24,10 +24,16 @@ async function waitForStatuses(
 }
 
 /** Sends a request to the bridge, as the harness does. */
-async function send({ bridge }: ConnectorRegistry, method: string, params: object = {}) {
+async function send(
+  { bridge }: ConnectorRegistry,
+  method: string,
+  params: object = {},
+  signal?: AbortSignal,
+) {
   const answer = await fetch(bridge.info?.url ?? '', {
     method: 'POST',
     body: JSON.stringify({ jsonrpc: '2.0', id: 1, method, params }),
+    signal: signal ?? null,
   });
   return Object(await answer.json()).result;
 }
@@ -92,6 +98,20 @@ test('calls a tool at the connector that has published it', async (t) => {
   await registry.connect('a_b');
   const { isError } = await send(registry, 'tools/call', { name: 'a_b_now' });
   assert.equal(isError, false);
+});
+
+test('cancels a call at its server when the agent gives it up', async (t) => {
+  const { startRegistry, external, count } = await startTestWorkspace(t);
+  const registry = await startRegistry();
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
+  await registry.connect('notes');
+  external.play('tools-silent', 1);
+  const agent = new AbortController();
+  const call = send(registry, 'tools/call', { name: 'notes_search' }, agent.signal);
+  await t.waitFor(() => assert.equal(count(external, 'tools/call'), 1), LONG_WAIT);
+  agent.abort();
+  await assert.rejects(call);
+  await t.waitFor(() => assert.equal(count(external, 'notifications/cancelled'), 1), LONG_WAIT);
 });
 
 test('never uses the connectors of a former user, and revokes all grants on sign-out', async (t) => {
