@@ -98,7 +98,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     const locale = connector.locale?.();
     const { discovery } = access.holder;
     const authorized = await oauthClient.connect({ storageKey, discovery, clientName, locale });
-    // Wait for a running refresh of the old grant, which would otherwise overwrite the new one.
+    // Let a running refresh of the old grant finish, because it fails if the grant changes.
     await grants.refreshEnded(storageKey);
     const discard = (reason: string) => {
       if (authorized.kind === 'connected')

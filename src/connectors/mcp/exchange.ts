@@ -36,7 +36,7 @@ export interface McpExchange {
   readonly maxBytes?: number | undefined;
   /** Timeout for the whole exchange, including the body. */
   readonly timeoutMs: number;
-  /** Ends the exchange early, with a network error. */
+  /** Aborts the exchange, which then returns a network error. */
   readonly signal?: AbortSignal | undefined;
   /** Id of a JSON-RPC request. If set, the outcome contains the response message. */
   readonly rpcId?: number | undefined;

@@ -14,7 +14,7 @@ import type { TokenRevoker } from './token-revoker.ts';
 export interface ConnectorGrants {
   /** Returns the latest grant. First tries to store it if that has failed before. */
   read(storageKey: string): ConnectorCredentials | undefined;
-  /** Returns false if a grant exists, even if it cannot be read. */
+  /** Returns true only if there is certainly no grant, not if it is unreadable. */
   isMissing(storageKey: string): boolean;
   /** Throws a `CredentialStoreError` or the file's error. */
   write(storageKey: string, credentials: ConnectorCredentials): void;
