@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { until } from '../../tests/support/until.ts';
+import { CHROME_CALLER_META_KEY } from './caller.ts';
 import type { ChromeConfirmAnswer } from './confirmation.ts';
 import { openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
@@ -53,6 +56,25 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.ok(performance.now() - begun < 30_000);
   });
   await call('navigate', { url: 'http://tea.test/form' });
+
+  await t.test('withdraws a question when the MCP client gives up the call', async () => {
+    service.setPluginActive(true);
+    const client = new Client({ name: 'test', version: '1' });
+    await client.connect(new StreamableHTTPClientTransport(new URL(service.info?.url ?? '')));
+    t.after(() => client.close());
+    const fill = {
+      name: 'form_input',
+      arguments: { ref: await refOf('your name'), value: 'Late' },
+      _meta: { [CHROME_CALLER_META_KEY]: { sessionId: 's', turn } },
+    };
+    const givenUp = new AbortController();
+    const call = client.callTool(fill, undefined, { signal: givenUp.signal });
+    const asked = await until('the question', () => confirmBroker.state().pending[0]);
+    givenUp.abort();
+    await assert.rejects(call);
+    await until('the end of the question', () => confirmBroker.state().pending.length === 0);
+    assert.equal(confirmBroker.answer(asked.id, 'allow-once', 'desk').ok, false);
+  });
 
   await t.test('it fills a form in, where it may once and again', async () => {
     const field = await refOf('your name');
