@@ -163,6 +163,21 @@ test('offers the link of a sign-in page that cannot be opened, and goes on when 
       authorized += 1;
     },
   });
-  const result = await connect(client, `${server.origin}/notes/mcp`);
+  const resource = `${server.origin}/notes/mcp`;
+  const result = await connect(client, resource);
   assert.deepEqual([result.kind, authorized], ['connected', 1], log.join('\n'));
+
+  // On some systems, opening a page ends only with the browser, which may then report an error.
+  const ended = Promise.withResolvers<void>();
+  const { client: other, lines } = start(
+    async (url) => {
+      await approveSignIn(url);
+      await ended.promise;
+      throw new Error('The browser has crashed.');
+    },
+    { onUnopened: () => assert.fail('It was open.') },
+  );
+  assert.equal((await connect(other, resource)).kind, 'connected');
+  ended.resolve();
+  await t.waitFor(() => assert.match(lines().join('\n'), /could not be opened/));
 });

@@ -140,7 +140,9 @@ export function createConnectorOAuthClient(
   function openSignInPage(url: string): void {
     options.openExternal(url).catch((error: unknown) => {
       log(`connect: the browser could not be opened (${describeError(error)})`);
-      options.onUnopened(url);
+      // The system may report a failure only when the user closes the browser.
+      const waiting = [...attempts.values()].some(({ attempt }) => attempt.authorizeUrl === url);
+      if (waiting) options.onUnopened(url);
     });
   }
 
