@@ -56,7 +56,7 @@ export function readFrontmatter(text: string): Frontmatter {
 }
 
 /** The skill as the agent can use it; nothing without a proper name and words that describe it. */
-export function describedSkill(
+export function skillFromFrontmatter(
   facts: Frontmatter,
 ): { readonly name: string; readonly description: string } | undefined {
   if (facts.kind !== 'read') return undefined;

@@ -114,7 +114,7 @@ export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | As
   if (!isCount(createdAt) || !isCount(updatedAt)) return 'updatedAt';
   const { contentUpdatedAt } = value;
   const hasVersion = contentUpdatedAt !== undefined;
-  if (hasVersion && !isReference(contentUpdatedAt, MAX_VERSION_LENGTH)) return 'contentUpdatedAt';
+  if (hasVersion && !isOneLineText(contentUpdatedAt, MAX_VERSION_LENGTH)) return 'contentUpdatedAt';
   return {
     id,
     source,
@@ -133,7 +133,7 @@ export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | As
 }
 
 /** A text that names something: not empty, and in one line. */
-export function isReference(value: unknown, longest = MAX_REFERENCE_LENGTH): value is string {
+export function isOneLineText(value: unknown, longest = MAX_REFERENCE_LENGTH): value is string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
   return isTextWithin(value, longest) && value !== '' && !/[\0-\x1f\x7f]/.test(value);
 }
@@ -151,7 +151,7 @@ function isSameList(value: unknown, expected: readonly string[]): boolean {
 }
 
 function parseConnectorIds(value: unknown): readonly string[] | undefined {
-  const parse = (id: unknown) => (isReference(id) ? id : undefined);
+  const parse = (id: unknown) => (isOneLineText(id) ? id : undefined);
   return parseList(value, MAX_LENGTHS.connectorIds, parse, String);
 }
 
@@ -162,7 +162,7 @@ function parseConnectorNames(
   if (!isRecord(value)) return undefined;
   const names = Object.entries(value).filter(
     (entry): entry is [string, string] =>
-      connectorIds.includes(entry[0]) && isReference(entry[1], MAX_CONNECTOR_NAME_LENGTH),
+      connectorIds.includes(entry[0]) && isOneLineText(entry[1], MAX_CONNECTOR_NAME_LENGTH),
   );
   return names.length === Object.keys(value).length ? Object.fromEntries(names) : undefined;
 }
@@ -175,7 +175,7 @@ function parseSkills(value: unknown): readonly WorkspaceAssistantSkill[] | undef
       if (!isRecord(skill)) return undefined;
       const { marketId, name } = skill;
       const isNamed = isSkillName(name) && name.length <= MAX_SKILL_NAME_LENGTH;
-      return isReference(marketId) && isNamed ? { marketId, name } : undefined;
+      return isOneLineText(marketId) && isNamed ? { marketId, name } : undefined;
     },
     ({ name }) => name,
   );
@@ -189,7 +189,7 @@ function parseMaterials(value: unknown): readonly WorkspaceAssistantMaterial[] |
       if (!isRecord(material)) return undefined;
       const { source, kind, ref, purpose, name } = material;
       if (source !== 'team-space' || !isOneOf(MATERIAL_KINDS, kind)) return undefined;
-      if (!isReference(ref) || !isReference(name, MAX_MATERIAL_NAME_LENGTH)) return undefined;
+      if (!isOneLineText(ref) || !isOneLineText(name, MAX_MATERIAL_NAME_LENGTH)) return undefined;
       if (!isTextWithin(purpose, MAX_PURPOSE_LENGTH) || /[\r\n]/.test(purpose)) return undefined;
       if (name !== name.trim() || purpose !== purpose.trim()) return undefined;
       return { source, kind, ref, purpose, name };

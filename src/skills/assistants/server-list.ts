@@ -6,8 +6,8 @@ import {
   type AssistantFault,
   checkWorkspaceAssistant,
   type DropReason,
+  isOneLineText,
   isPlivexId,
-  isReference,
   MAX_ASSISTANTS,
   MAX_CONNECTOR_NAME_LENGTH,
   MAX_VERSION_LENGTH,
@@ -24,7 +24,7 @@ interface FetchedAssistants {
   readonly canUpload: boolean;
 }
 
-export type DeskAssistantsAnswer =
+export type DeskAssistantsResult =
   FetchedAssistants | { readonly kind: 'forbidden' | 'unavailable'; readonly message: string };
 
 /** Told of each entry that is left out: which one, and why. */
@@ -37,7 +37,7 @@ const TIMEOUT_MS = 15_000;
 export async function fetchDeskAssistants(
   access: AppServerAccess,
   options: { readonly slug: string; readonly signal: AbortSignal; readonly logger: Log },
-): Promise<DeskAssistantsAnswer> {
+): Promise<DeskAssistantsResult> {
   const { slug, signal, logger } = options;
   const answer = await askAppServer(access, {
     path: DESK_ASSISTANTS_PATH,
@@ -73,7 +73,7 @@ export async function fetchDeskAssistants(
   return { kind: 'ok', ...list, canUpload: Object(json.value).canUpload === true };
 }
 
-function unavailable(message: string): DeskAssistantsAnswer {
+function unavailable(message: string): DeskAssistantsResult {
   return { kind: 'unavailable', message };
 }
 
@@ -127,7 +127,7 @@ function parseDeskAssistant(entry: unknown): WorkspaceAssistant | AssistantFault
     materials: Array.isArray(materials) ? materials.map(toMaterial) : materials,
     createdAt: updatedAt,
     updatedAt,
-    ...(isReference(contentUpdatedAt, MAX_VERSION_LENGTH) && { contentUpdatedAt }),
+    ...(isOneLineText(contentUpdatedAt, MAX_VERSION_LENGTH) && { contentUpdatedAt }),
   });
 }
 
@@ -140,7 +140,7 @@ function connectorNamesOf(names: unknown, ids: unknown): Readonly<Record<string,
   const wanted = new Set(ids);
   const known = Object.entries(names).map(([id, name]) => [id, trimmed(name)] as const);
   return Object.fromEntries(
-    known.filter(([id, name]) => wanted.has(id) && isReference(name, MAX_CONNECTOR_NAME_LENGTH)),
+    known.filter(([id, name]) => wanted.has(id) && isOneLineText(name, MAX_CONNECTOR_NAME_LENGTH)),
   );
 }
 

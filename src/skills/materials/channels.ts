@@ -9,13 +9,13 @@ export interface PickedMaterial {
   readonly proof: string;
 }
 
-export interface MaterialPickAnswer {
+export interface MaterialPickResult {
   readonly picked: readonly PickedMaterial[];
   readonly errorCode?: 'too_many_materials';
 }
 
 export const assistantMaterialRequests = {
-  pick: pageRequest<[kind: MaterialKind], MaterialPickAnswer>(
+  pick: pageRequest<[kind: MaterialKind], MaterialPickResult>(
     'assistant-materials:pick',
     'main-window',
     1,

@@ -27,9 +27,9 @@ export interface OwnerCopies {
   /** Never fails: what stays is told in the log, and may not be read all the same. */
   withdraw(key: string): Promise<void>;
   /** Withdraws copies of what is no longer there. The owner may go meanwhile, which ends it. */
-  compareWith(nodes: readonly MyFileNode[], isOwner: () => boolean): Promise<void>;
+  withdrawDeleted(nodes: readonly MyFileNode[], isOwner: () => boolean): Promise<void>;
   /** The space lets the owner read nothing any more. */
-  refuseAccess(): Promise<void>;
+  withdrawAll(): Promise<void>;
   revoke(ids: readonly string[]): Promise<void>;
   /** Withdraws once more what should have gone. */
   retryWithdrawals(isOwner: () => boolean): Promise<void>;
@@ -123,7 +123,7 @@ export function createOwnerCopies(
       }
     },
     withdraw,
-    async compareWith(nodes, isOwner) {
+    async withdrawDeleted(nodes, isOwner) {
       if (!(await exists(directory))) return;
       await checkPlace();
       const ids = new Set(nodes.map(({ id }) => id));
@@ -141,7 +141,7 @@ export function createOwnerCopies(
         await writeRevocations(directory, markers.difference(new Set([ACCESS_DENIED])));
       }
     },
-    async refuseAccess() {
+    async withdrawAll() {
       await withdrawMarked(await mark(['access-denied']));
     },
     async revoke(ids) {

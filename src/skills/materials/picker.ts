@@ -9,7 +9,7 @@ import type { PickFiles } from '../../platform/index.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 import {
   assistantMaterialRequests,
-  type MaterialPickAnswer,
+  type MaterialPickResult,
   type PickedMaterial,
 } from './channels.ts';
 import { materialPickerTitles } from './texts.ts';
@@ -27,7 +27,7 @@ export function registerMaterialPickerIpc(options: {
   const { requests, pickFiles, secret } = options;
   const log = (line: string) => options.log(`[desktop] assistant materials: ${line}`);
 
-  requests.handle(assistantMaterialRequests.pick, async ([kind]): Promise<MaterialPickAnswer> => {
+  requests.handle(assistantMaterialRequests.pick, async ([kind]): Promise<MaterialPickResult> => {
     if (!isOneOf(MATERIAL_KINDS, kind)) {
       throw new Error('A material pick needs a kind: file or folder.');
     }

@@ -136,7 +136,7 @@ async function copyFiles(
 }
 
 /** What the last sync has left, when the cloud does not say what there is now. */
-export async function resultOfLastSync(
+export async function resultWithoutListing(
   { copies, log }: MaterialSyncContext,
   item: CopiedItem,
   reason: MaterialFailure,

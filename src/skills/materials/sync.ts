@@ -16,7 +16,7 @@ import {
 } from './records.ts';
 import {
   type MaterialSyncContext,
-  resultOfLastSync,
+  resultWithoutListing,
   syncWithListing,
   unavailableState,
 } from './sync-item.ts';
@@ -71,8 +71,8 @@ export function createMaterialSync({
     await copies.retryWithdrawals(isOwner);
     const answer = await spaces[source].list();
     if (!isOwner()) return;
-    if (answer.kind === 'live') await copies.compareWith(answer.listing.nodes, isOwner);
-    if (answer.kind === 'forbidden') await copies.refuseAccess();
+    if (answer.kind === 'live') await copies.withdrawDeleted(answer.listing.nodes, isOwner);
+    if (answer.kind === 'forbidden') await copies.withdrawAll();
   }
 
   async function listFor(
@@ -81,10 +81,10 @@ export function createMaterialSync({
   ): Promise<MyFilesListResult> {
     try {
       const answer = await spaces[source].list();
-      if (answer.kind === 'forbidden' && isOwner()) await copies.refuseAccess();
+      if (answer.kind === 'forbidden' && isOwner()) await copies.withdrawAll();
       if (answer.kind === 'live' && isOwner()) {
         await copies
-          .compareWith(answer.listing.nodes, isOwner)
+          .withdrawDeleted(answer.listing.nodes, isOwner)
           .catch((error) => log(`deleted-copy cleanup failed (${errorClassOf(error)})`));
       }
       return answer;
@@ -119,9 +119,9 @@ export function createMaterialSync({
         case 'unconfigured':
           return unavailableState('unconfigured');
         case 'offline':
-          return await resultOfLastSync(visit, item, 'offline');
+          return await resultWithoutListing(visit, item, 'offline');
         default:
-          return await resultOfLastSync(visit, item, 'failed');
+          return await resultWithoutListing(visit, item, 'failed');
       }
     } catch (error) {
       log(`syncing a ${source} ${kind} failed (${errorClassOf(error)})`);

@@ -2,9 +2,9 @@ import { pageRequest } from '../../common/page-channel.ts';
 import type {
   LocalSkill,
   LocalSkillImportResult,
-  SkillPackageAnswer,
   SkillPackageEntry,
   SkillPackageFile,
+  SkillPackageResult,
 } from './records.ts';
 
 type Answer<Value> = { readonly kind: 'ok'; readonly value: Value } | { readonly kind: 'failed' };
@@ -14,9 +14,9 @@ export const localSkillRequests = {
   detail: pageRequest<[name: string], Answer<string>>('skills:local:detail', 'main-window', 1),
   files: pageRequest<
     [name: string, path: string],
-    SkillPackageAnswer<readonly SkillPackageEntry[]>
+    SkillPackageResult<readonly SkillPackageEntry[]>
   >('skills:local:files', 'main-window', 2),
-  read: pageRequest<[name: string, path: string], SkillPackageAnswer<SkillPackageFile>>(
+  read: pageRequest<[name: string, path: string], SkillPackageResult<SkillPackageFile>>(
     'skills:local:read',
     'main-window',
     2,

@@ -11,10 +11,10 @@ import { personalSkillsFolder } from './folder.ts';
 import { previewWithTimeout } from './preview.ts';
 import type {
   BinaryFormat,
-  SkillPackageAnswer,
   SkillPackageEntry,
   SkillPackageFailure,
   SkillPackageFile,
+  SkillPackageResult,
 } from './records.ts';
 
 const MAX_BYTES = 5 * 1024 * 1024;
@@ -66,11 +66,11 @@ export class LocalSkillPackageReader {
   }
 
   /** The empty path is the skill's own folder. */
-  list(name: unknown, path: unknown): Promise<SkillPackageAnswer<readonly SkillPackageEntry[]>> {
+  list(name: unknown, path: unknown): Promise<SkillPackageResult<readonly SkillPackageEntry[]>> {
     return answered(() => this.#list(name, path));
   }
 
-  read(name: unknown, path: unknown): Promise<SkillPackageAnswer<SkillPackageFile>> {
+  read(name: unknown, path: unknown): Promise<SkillPackageResult<SkillPackageFile>> {
     return answered(() => this.#read(name, path));
   }
 
@@ -142,7 +142,7 @@ export class LocalSkillPackageReader {
   }
 }
 
-async function answered<Value>(work: () => Promise<Value>): Promise<SkillPackageAnswer<Value>> {
+async function answered<Value>(work: () => Promise<Value>): Promise<SkillPackageResult<Value>> {
   try {
     return { kind: 'ok', value: await work() };
   } catch (error) {

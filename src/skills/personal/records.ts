@@ -31,7 +31,7 @@ export type SkillPackageFile =
 /** 'blocked': a link, or anything else through which a file from elsewhere could be read. */
 export type SkillPackageFailure = 'missing' | 'invalid' | 'blocked' | 'too-large' | 'failed';
 
-export type SkillPackageAnswer<Value> =
+export type SkillPackageResult<Value> =
   { readonly kind: 'ok'; readonly value: Value } | { readonly kind: SkillPackageFailure };
 
 export type LocalSkillImportResult =

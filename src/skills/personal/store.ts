@@ -8,7 +8,7 @@ import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
 import { SkillArchiveError } from '../archives/archive-error.ts';
 import { decodeUtf8 } from '../archives/decode-utf8.ts';
-import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
+import { readFrontmatter, skillFromFrontmatter } from '../archives/frontmatter.ts';
 import { isSkillName, SKILL_FILE } from '../archives/limits.ts';
 import { readSkillArchive } from '../archives/read-skill-archive.ts';
 import type { ZipEntry } from '../archives/read-zip.ts';
@@ -41,7 +41,7 @@ export class LocalSkillStore {
     const skills: LocalSkill[] = [];
     for (const entry of await readdir(this.#folder, { withFileTypes: true })) {
       const text = entry.isDirectory() && (await this.#skillMd(entry.name));
-      const skill = text ? describedSkill(readFrontmatter(text)) : undefined;
+      const skill = text ? skillFromFrontmatter(readFrontmatter(text)) : undefined;
       if (skill?.name === entry.name) skills.push(skill);
     }
     return skills.toSorted((left, right) => left.name.localeCompare(right.name));
@@ -121,7 +121,7 @@ export function isAccessDenied(error: unknown): boolean {
 
 function metadata(entries: readonly ZipEntry[]): LocalSkill {
   const skillMd = entries.find(({ path }) => path === SKILL_FILE);
-  const skill = skillMd && describedSkill(readFrontmatter(decodeUtf8(skillMd.content)));
+  const skill = skillMd && skillFromFrontmatter(readFrontmatter(decodeUtf8(skillMd.content)));
   if (!skill) {
     throw new SkillArchiveError('missing-description', 'Skill description must not be blank.');
   }

@@ -10,6 +10,7 @@ import {
   changedFieldsOf,
 } from './write-client.ts';
 
+/** Creates or updates the assistant in the workspace. */
 export async function writeAssistant(
   options: UploadRunOptions,
   run: AssistantUploadRun,
@@ -42,10 +43,10 @@ export async function writeAssistant(
     target && { ...target, ...(request.force && { expectedUpdatedAt: null }) },
   );
   if (written.kind === 'assistant-changed' && target) {
-    // Not by a colleague, when this is what it says: the answer to an earlier upload was lost.
+    // If the contents are equal, the change is our own: the response to an earlier upload was lost.
     const read = await client.read(target.id);
-    const isDone = read.kind === 'ok' && changedFieldsOf(read.assistant, fields).length === 0;
-    if (isDone) written = { kind: 'ok', ...read.assistant };
+    const isUploaded = read.kind === 'ok' && changedFieldsOf(read.assistant, fields).length === 0;
+    if (isUploaded) written = { kind: 'ok', ...read.assistant };
   }
   if (written.kind !== 'ok') {
     if (!target && REFUSED.includes(written.kind)) await links.setPendingCreate(slug, assistantId);
@@ -64,7 +65,10 @@ export async function writeAssistant(
   return { workspaceAssistantId, created: isNew };
 }
 
-/** If they came from here, they are published again the next time. The server names only one of them. */
+/**
+ * Forgets skills that were deleted from the market, so that the next upload publishes them again. The
+ * server names only the first one.
+ */
 async function forgetDeletedSkills(
   { market, links }: UploadRunOptions,
   slug: string,
@@ -79,14 +83,14 @@ async function forgetDeletedSkills(
   );
 }
 
-/** Answers that leave no doubt: nothing was created. */
+/** After these results, it is certain that nothing was created. */
 const REFUSED: readonly AssistantWriteResult['kind'][] = [
   'forbidden',
   'profile-incomplete',
   'invalid-reference',
 ];
 
-/** Nobody knows which version this computer has last seen, so what differs may be a colleague's. */
+/** The last version is not known, so every difference may be a change of a colleague. */
 async function inferConflict(
   client: AssistantsWriteClient,
   id: string,

@@ -1,21 +1,22 @@
 import { pagePush, pageRequest } from '../../common/page-channel.ts';
 import type {
-  CopyLinkAnswer,
+  CopyLinkResult,
   UploadPlanAnswer,
   UploadProgress,
   UploadRunResult,
 } from './records.ts';
 
-/** What a page says of a run that the person has agreed to. */
+/** Request of a page to upload an assistant after the user has confirmed the plan. */
 export interface UploadRunArguments {
   readonly assistantId: string;
   readonly digest: string;
   readonly force?: boolean;
   readonly recreate?: boolean;
-  /** By the skill's name. */
+  /** Categories by skill name. */
   readonly skillCategories?: Readonly<Record<string, string>>;
 }
 
+/** A personal copy that the user has made of a workspace assistant. */
 export interface CopiedAssistant {
   readonly copyId: string;
   readonly workspaceAssistantId: string;
@@ -27,12 +28,12 @@ export const assistantUploadRequests = {
     'main-window',
     1,
   ),
-  run: pageRequest<[wish: UploadRunArguments], UploadRunResult>(
+  run: pageRequest<[request: UploadRunArguments], UploadRunResult>(
     'assistant-upload:run',
     'main-window',
     1,
   ),
-  copied: pageRequest<[copy: CopiedAssistant], CopyLinkAnswer>(
+  copied: pageRequest<[copy: CopiedAssistant], CopyLinkResult>(
     'assistant-upload:copied',
     'main-window',
     1,

@@ -13,7 +13,7 @@ const LINK = {
   uploadedAt: 5,
 };
 
-test('what uploads came to is kept for each workspace, also by changes at the same time', async (t) => {
+test('keeps the links of each workspace, even with several changes at the same time', async (t) => {
   const folder = folderWith(t);
   const links = createUploadLinks(folder, () => {});
   const skill = { marketId: 'm1', contentHash: 'abc' };
@@ -26,15 +26,15 @@ test('what uploads came to is kept for each workspace, also by changes at the sa
   const again = createUploadLinks(folder, () => {});
   assert.deepEqual(await again.get('juniper', '__proto__'), LINK);
   assert.deepEqual(await again.uploadedIds('juniper'), ['__proto__']);
-  assert.equal((await again.others('juniper', 'copy')).length, 1);
-  // Also what an upload has sent that was never finished.
+  assert.equal((await again.linksOfOthers('juniper', 'copy')).length, 1);
+  // Materials of an upload that has not succeeded are kept too.
   await again.putMaterial('juniper', 'new', 'my-files:file:f1', 'n2');
   await again.putMaterial('juniper', 'copy', 'my-files:file:f1', 'n3');
   assert.deepEqual([...(await links.materials('juniper', 'new')).values()], ['n2']);
   assert.deepEqual([...(await links.materials('juniper', 'copy')).values()], ['n1', 'n3']);
   assert.equal(await links.get('juniper', 'new'), undefined);
-  await again.putContents('juniper', new Map([['n2', 'abc']]));
-  assert.equal((await links.contents('juniper')).get('n2'), 'abc');
+  await again.putSentHashes('juniper', new Map([['n2', 'abc']]));
+  assert.equal((await links.sentHashes('juniper')).get('n2'), 'abc');
   assert.deepEqual(await again.publishedSkills('juniper'), new Map([['constructor', skill]]));
   assert.equal(await again.get('harbour', '__proto__'), undefined);
   await again.setPendingCreate('juniper', 'other');
@@ -43,7 +43,7 @@ test('what uploads came to is kept for each workspace, also by changes at the sa
   assert.equal((await links.publishedSkills('juniper')).size, 0);
 });
 
-test('a file that this version does not know stays, and a damaged one is set aside', async (t) => {
+test('leaves a file with an unknown format, and moves a damaged one aside', async (t) => {
   const folder = folderWith(t);
   const log: string[] = [];
   const links = createUploadLinks(folder, (line) => log.push(line));
@@ -60,14 +60,14 @@ test('a file that this version does not know stays, and a damaged one is set asi
     });
     assert.equal(readText(folder, FILE), text);
   }
-  const sound = { workspaceAssistantId: 'a1', materials: { one: 'n1', two: 3 }, uploadedAt: 'x' };
-  const entries = { a: sound, b: { workspaceAssistantId: '' }, c: null };
+  const valid = { workspaceAssistantId: 'a1', materials: { one: 'n1', two: 3 }, uploadedAt: 'x' };
+  const entries = { a: valid, b: { workspaceAssistantId: '' }, c: null };
   const text = JSON.stringify({ version: 1, links: { juniper: entries, harbour: 1 } });
   writeFileSync(join(folder, FILE), text);
   const materials = new Map([['one', 'n1']]);
   const expected = { workspaceAssistantId: 'a1', contentUpdatedAt: null, materials, uploadedAt: 0 };
   assert.deepEqual(await links.get('juniper', 'a'), expected);
-  assert.deepEqual(await links.others('juniper', 'a'), []);
+  assert.deepEqual(await links.linksOfOthers('juniper', 'a'), []);
 
   writeFileSync(join(folder, FILE), '{');
   assert.equal(await links.get('juniper', 'a'), undefined);

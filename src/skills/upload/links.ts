@@ -8,56 +8,56 @@ import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
 import { isRecord, nonEmptyText, parseJson } from '../../common/records.ts';
 
-/** What one of the person's assistants became in the workspace. */
+/** Connects one of the user's assistants to the one in the workspace that it was uploaded to. */
 export interface UploadLink {
-  /** The server's own id. */
+  /** Id on the server. */
   readonly workspaceAssistantId: string;
-  /** The version that this computer has written last; null when the server told none. */
+  /** Version that this computer has uploaded last. Null if the server did not return one. */
   readonly contentUpdatedAt: string | null;
-  /** The file or folder in Team Space that each material became, by the material's key. */
+  /** Ids of the materials in Team Space, by their keys from `materialKey`. */
   readonly materials: ReadonlyMap<string, string>;
-  /** 0 for a copy of a workspace assistant that was never uploaded. */
+  /** Time of the last upload. 0 for a copy of a workspace assistant that was never uploaded. */
   readonly uploadedAt: number;
 }
 
-/** A skill of the person's own that this computer has put into the market. */
+/** One of the user's own skills that this computer has published in the market. */
 export interface PublishedSkill {
   readonly marketId: string;
   readonly contentHash: string;
   readonly category?: string;
 }
 
-/** An assistant that was sent to the server, and nobody knows whether it arrived. */
+/** An assistant that was sent to the server without a response, so that it may exist there. */
 export interface PendingCreate {
   readonly name: string;
   readonly at: number;
 }
 
-/** The hashes of what uploads from here have put into Team Space, by the files' ids there. */
-export type SentContents = ReadonlyMap<string, string>;
+/** Hashes of the files that this computer has uploaded to Team Space, by their ids there. */
+export type SentHashes = ReadonlyMap<string, string>;
 
-/** What earlier uploads came to, for each workspace by its slug. One change after the other. */
+/** Remembers earlier uploads for each workspace, by its slug. Changes are made one at a time. */
 export interface UploadLinks {
   get(slug: string, assistantId: string): Promise<UploadLink | undefined>;
-  /** Those of the person's other assistants. */
-  others(slug: string, assistantId: string): Promise<readonly UploadLink[]>;
+  /** Returns the links of the user's other assistants. */
+  linksOfOthers(slug: string, assistantId: string): Promise<readonly UploadLink[]>;
   put(slug: string, assistantId: string, link: UploadLink): Promise<void>;
-  /** Where its materials lie in Team Space, by their keys; also when no upload of it was ever finished. */
+  /** Returns the ids of an assistant's materials in Team Space, even if no upload has succeeded. */
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
-  contents(slug: string): Promise<SentContents>;
-  putContents(slug: string, contents: SentContents): Promise<void>;
+  sentHashes(slug: string): Promise<SentHashes>;
+  putSentHashes(slug: string, contents: SentHashes): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
-  /** By their names. */
+  /** Returns the published skills by their names. */
   publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;
   putPublishedSkill(slug: string, name: string, skill: PublishedSkill): Promise<void>;
-  /** The market does not have it any more. */
+  /** Call when the market no longer has the skill. */
   forgetPublishedSkill(slug: string, marketId: string): Promise<void>;
   pendingCreate(slug: string, assistantId: string): Promise<PendingCreate | undefined>;
   setPendingCreate(slug: string, assistantId: string, pending?: PendingCreate): Promise<void>;
 }
 
-/** The file is whole, but of another form. It stays until somebody has looked at it. */
+/** The file is valid JSON, but not in the expected format. A newer version may have written it. */
 export class UploadLinksUnreadableError extends Error {
   override readonly name = 'UploadLinksUnreadableError';
 
@@ -72,7 +72,7 @@ interface Table {
   readonly links: BySlug<UploadLink>;
   readonly published: BySlug<PublishedSkill>;
   readonly pendingCreates: BySlug<PendingCreate>;
-  /** Materials of assistants that have no link yet. */
+  /** Materials of assistants whose first upload has not succeeded. */
   readonly unfinished: BySlug<ReadonlyMap<string, string>>;
   readonly contents: BySlug<string>;
 }
@@ -88,7 +88,7 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
   async function load(): Promise<Table> {
     let text: string | undefined;
     try {
-      text = await persistently(() => readIfPresent(path));
+      text = await retryWhileLocked(() => readIfPresent(path));
     } catch (error) {
       throw new Error(`could not read the upload links (${describeError(error)})`);
     }
@@ -97,7 +97,7 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
     if (json) return parseTable(json.value);
     const aside = `${path}.unreadable-${Date.now()}`;
     try {
-      await persistently(() => rename(path, aside));
+      await retryWhileLocked(() => rename(path, aside));
     } catch (error) {
       const reason = describeError(error);
       throw new Error(`the upload links are not JSON and could not be moved aside (${reason})`);
@@ -106,21 +106,21 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
     return emptyTable();
   }
 
-  const ask = <Answer>(answer: (table: Table) => Answer) =>
-    inTurn(async () => answer(await load()));
+  const query = <Result>(select: (table: Table) => Result) =>
+    inTurn(async () => select(await load()));
 
-  /** An update that answers false has changed nothing. */
+  /** Writes the file, unless the update returns false because nothing has changed. */
   const change = (update: (table: Table) => unknown) =>
     inTurn(async () => {
       const table = await load();
       if (update(table) === false) return;
-      await persistently(() => writeFileDurably(path, `${format(table)}\n`));
+      await retryWhileLocked(() => writeFileDurably(path, `${format(table)}\n`));
     });
 
   return Object.freeze<UploadLinks>({
-    get: (slug, id) => ask(({ links }) => links.get(slug)?.get(id)),
-    others: (slug, id) =>
-      ask(({ links }) =>
+    get: (slug, id) => query(({ links }) => links.get(slug)?.get(id)),
+    linksOfOthers: (slug, id) =>
+      query(({ links }) =>
         [...(links.get(slug) ?? [])].filter(([other]) => other !== id).map(([, link]) => link),
       ),
     put: (slug, id, link) =>
@@ -128,7 +128,7 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         entriesOf(links, slug).set(id, link);
         entriesOf(unfinished, slug).delete(id);
       }),
-    materials: (slug, id) => ask((table) => materialsIn(table, slug, id)),
+    materials: (slug, id) => query((table) => materialsIn(table, slug, id)),
     putMaterial: (slug, id, key, nodeId) =>
       change((table) => {
         const known = materialsIn(table, slug, id);
@@ -140,18 +140,18 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
           ? links.set(id, { ...link, materials })
           : entriesOf(table.unfinished, slug).set(id, materials);
       }),
-    contents: (slug) => ask(({ contents }) => contents.get(slug) ?? new Map()),
-    putContents: (slug, sent) =>
+    sentHashes: (slug) => query(({ contents }) => contents.get(slug) ?? new Map()),
+    putSentHashes: (slug, hashes) =>
       change(({ contents }) => {
         const known = entriesOf(contents, slug);
-        const news = [...sent].filter(([id, hash]) => known.get(id) !== hash);
-        return news.map(([id, hash]) => known.set(id, hash)).length > 0;
+        const changed = [...hashes].filter(([id, hash]) => known.get(id) !== hash);
+        return changed.map(([id, hash]) => known.set(id, hash)).length > 0;
       }),
     uploadedIds: (slug) =>
-      ask(({ links }) =>
+      query(({ links }) =>
         [...(links.get(slug) ?? [])].filter(([, link]) => link.uploadedAt > 0).map(([id]) => id),
       ),
-    publishedSkills: (slug) => ask(({ published }) => published.get(slug) ?? new Map()),
+    publishedSkills: (slug) => query(({ published }) => published.get(slug) ?? new Map()),
     putPublishedSkill: (slug, name, skill) =>
       change(({ published }) => entriesOf(published, slug).set(name, skill)),
     forgetPublishedSkill: (slug, marketId) =>
@@ -160,7 +160,7 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         const gone = [...skills].filter(([, skill]) => skill.marketId === marketId);
         return gone.map(([name]) => skills.delete(name)).length > 0;
       }),
-    pendingCreate: (slug, id) => ask(({ pendingCreates }) => pendingCreates.get(slug)?.get(id)),
+    pendingCreate: (slug, id) => query(({ pendingCreates }) => pendingCreates.get(slug)?.get(id)),
     setPendingCreate: (slug, id, pending) =>
       change(({ pendingCreates }) => {
         const entries = entriesOf(pendingCreates, slug);
@@ -180,14 +180,14 @@ function entriesOf<Entry>(table: BySlug<Entry>, slug: string): Map<string, Entry
   return entries;
 }
 
-/** Virus scanners hold files for a moment. */
-async function persistently<Result>(step: () => Promise<Result>): Promise<Result> {
+/** Repeats a step that a virus scanner prevents, which locks files for a moment. */
+async function retryWhileLocked<Result>(step: () => Promise<Result>): Promise<Result> {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await step();
     } catch (error) {
-      const isHeld = ['EPERM', 'EBUSY', 'EACCES'].includes(errorCodeOrUnknown(error));
-      if (!isHeld || attempt === ATTEMPTS) throw error;
+      const isLocked = ['EPERM', 'EBUSY', 'EACCES'].includes(errorCodeOrUnknown(error));
+      if (!isLocked || attempt === ATTEMPTS) throw error;
     }
     await delay(50 * attempt);
   }
@@ -209,7 +209,7 @@ function format(table: Table): string {
   return JSON.stringify({ version: VERSION, ...table }, plain);
 }
 
-/** Keeps the entries that are sound. */
+/** Leaves out invalid entries. Throws if the file has another format. */
 function parseTable(value: unknown): Table {
   if (!isRecord(value)) throw new UploadLinksUnreadableError('not an object');
   const { version = null, links, published, pendingCreates, unfinished, contents } = value;
@@ -239,12 +239,12 @@ function parseEntries<Entry>(
   value: unknown,
   parse: (value: unknown) => Entry | undefined,
 ): Map<string, Entry> {
-  const sound = new Map<string, Entry>();
+  const entries = new Map<string, Entry>();
   for (const [key, entry] of Object.entries(isRecord(value) ? value : {})) {
     const parsed = parse(entry);
-    if (parsed !== undefined) sound.set(key, parsed);
+    if (parsed !== undefined) entries.set(key, parsed);
   }
-  return sound;
+  return entries;
 }
 
 function parseLink(value: Readonly<Record<string, unknown>>): UploadLink | undefined {
@@ -254,7 +254,7 @@ function parseLink(value: Readonly<Record<string, unknown>>): UploadLink | undef
     workspaceAssistantId,
     contentUpdatedAt: nonEmptyText(value.contentUpdatedAt) ?? null,
     materials: parseEntries(value.materials, nonEmptyText),
-    uploadedAt: momentOf(value.uploadedAt) ?? 0,
+    uploadedAt: timeOf(value.uploadedAt) ?? 0,
   };
 }
 
@@ -269,10 +269,10 @@ function parsePublished(value: Readonly<Record<string, unknown>>): PublishedSkil
 
 function parsePending(value: Readonly<Record<string, unknown>>): PendingCreate | undefined {
   const name = nonEmptyText(value.name);
-  const at = momentOf(value.at);
+  const at = timeOf(value.at);
   return name && at !== undefined ? { name, at } : undefined;
 }
 
-function momentOf(value: unknown): number | undefined {
+function timeOf(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isSafeInteger(value) ? value : undefined;
 }

@@ -11,10 +11,10 @@ type LostCreate =
   | { readonly kind: 'none' }
   | { readonly kind: 'failed'; readonly reason: AssistantReadFailure };
 
-/** By how much the clocks of this computer and the server may differ. */
+/** The clocks of this computer and the server may differ by this much. */
 const CLOCK_SKEW_MS = 5 * 60_000;
 
-/** Looks for the assistant that an earlier upload has created without hearing of it. */
+/** Looks for an assistant that an earlier upload has created without getting the response. */
 export async function lostCreate(
   { client, links, session }: Pick<UploadRunOptions, 'client' | 'links' | 'session'>,
   { plan: { workspace: slug, assistantId } }: Pick<AssistantUploadRun, 'plan'>,
@@ -23,15 +23,15 @@ export async function lostCreate(
   const userId = signedInUserId(session);
   if (!pending || !userId) return { kind: 'none' };
   const { name, at } = pending;
-  // What the person's other assistants became.
-  const others = await links.others(slug, assistantId);
-  const known = new Set(others.map(({ workspaceAssistantId }) => workspaceAssistantId));
+  // These belong to the user's other assistants.
+  const others = await links.linksOfOthers(slug, assistantId);
+  const linkedIds = new Set(others.map(({ workspaceAssistantId }) => workspaceAssistantId));
   const list = await client.list();
   if (list.kind !== 'ok') return { kind: 'failed', reason: list.kind };
   let latest: AssistantDetail | undefined;
   let latestAt = at - CLOCK_SKEW_MS;
   for (const { id } of list.assistants.filter((entry) => entry.name === name)) {
-    if (known.has(id)) continue;
+    if (linkedIds.has(id)) continue;
     const read = await client.read(id);
     if (read.kind === 'gone') continue;
     if (read.kind !== 'ok') return { kind: 'failed', reason: read.kind };

@@ -5,13 +5,14 @@ import { type MaterialToSend, sendMaterials } from './send-materials.ts';
 import { materialKey } from './source-record.ts';
 import type { AssistantMaterial } from './write-client.ts';
 
-/** What the materials became in Team Space. */
+/** The materials after they were copied to Team Space. */
 export interface CopiedMaterials {
   readonly materials: readonly AssistantMaterial[];
-  /** Of those that this run has copied, by their keys. */
+  /** Ids of the materials that this run has copied, by their keys. */
   readonly nodes: ReadonlyMap<string, string>;
 }
 
+/** Copies the materials that are not in Team Space yet. */
 export async function copyMaterials(
   options: UploadRunOptions,
   run: AssistantUploadRun,
@@ -37,22 +38,22 @@ export async function copyMaterials(
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
-      sent: await links.materials(slug, assistantId),
-      others: await othersMaterials(options, run),
-      contents: await links.contents(slug),
+      earlierNodes: await links.materials(slug, assistantId),
+      materialsOfOthers: await findMaterialsOfOthers(options, run),
+      sentHashes: await links.sentHashes(slug),
       teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),
       isStillSignedIn,
       onFileSent(nodeId, hash) {
         if (hash) contents.set(nodeId, hash);
         reportProgress('materials', ++done, total);
       },
-      // A later failure loses nothing of what is there already.
+      // Saved at once, so that a later failure does not lose it.
       async onPlaced(key, nodeId) {
         nodes.set(key, nodeId);
         await links.putMaterial(slug, assistantId, key, nodeId);
       },
     });
-    await links.putContents(slug, contents);
+    await links.putSentHashes(slug, contents);
     if (failure) return failure;
   }
 
@@ -61,8 +62,8 @@ export async function copyMaterials(
     const { source, kind, ref, purpose } = material;
     const nodeId = source === 'team-space' ? ref : nodes.get(materialKey(material));
     if (nodeId === undefined) return { reason: 'blocked' };
-    // People may also pick in Team Space what an upload has put there. Nobody can read an assistant that
-    // names it twice.
+    // The user may have picked a file in Team Space that an upload has put there. Colleagues' apps drop
+    // an assistant that lists a file twice.
     if (materials.some((other) => other.nodeId === nodeId)) continue;
     materials.push({ kind, nodeId, purpose });
   }
@@ -70,8 +71,8 @@ export async function copyMaterials(
   return { materials, nodes };
 }
 
-/** What other assistants work from. Nothing when the list of the workspace's cannot be had now. */
-async function othersMaterials(
+/** Returns the materials of all other assistants, or undefined if the list cannot be loaded now. */
+async function findMaterialsOfOthers(
   { links, refreshWorkspace, readWorkspaceAssistants }: UploadRunOptions,
   { plan: { workspace: slug, assistantId }, link }: AssistantUploadRun,
 ): Promise<ReadonlySet<string> | undefined> {
@@ -80,9 +81,9 @@ async function othersMaterials(
   if (refreshed.kind !== 'updated' || read.kind !== 'present') return undefined;
   const own = link && toWorkspaceAssistantId(link.workspaceAssistantId);
   const shared = read.cache.assistants.filter(({ id }) => id !== own);
-  const here = await links.others(slug, assistantId);
+  const local = await links.linksOfOthers(slug, assistantId);
   return new Set([
-    ...here.flatMap(({ materials }) => [...materials.values()]),
+    ...local.flatMap(({ materials }) => [...materials.values()]),
     ...shared.flatMap(({ materials }) => materials.map(({ ref }) => ref)),
   ]);
 }

@@ -1,10 +1,10 @@
 import type { MyFileNode } from '../../library/records.ts';
 
-/** A file space's listing, looked through by place. It follows what an upload adds. */
+/** Finds files and folders in a file space's listing. Call `put` for what an upload adds. */
 export interface NodeTree {
   get(id: string | undefined): MyFileNode | undefined;
   children(parentId: string | null): readonly MyFileNode[];
-  /** The node that these names lead to, from folder to folder; without any, the first itself. */
+  /** Follows the names from a folder downwards. Without names, returns the first node itself. */
   find(id: string | undefined, names: readonly string[]): MyFileNode | undefined;
   put(node: MyFileNode): void;
 }
@@ -25,11 +25,11 @@ export function createNodeTree(nodes: readonly MyFileNode[]): NodeTree {
       return node;
     },
     put(node) {
-      const before = byId.get(node.id);
-      if (before) {
+      const previous = byId.get(node.id);
+      if (previous) {
         byParent.set(
-          before.parentId,
-          children(before.parentId).filter(({ id }) => id !== node.id),
+          previous.parentId,
+          children(previous.parentId).filter(({ id }) => id !== node.id),
         );
       }
       byId.set(node.id, node);

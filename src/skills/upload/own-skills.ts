@@ -9,16 +9,16 @@ import { readFrontmatter } from '../archives/frontmatter.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
 import { readTextExcerpt } from '../workspace/text-excerpt.ts';
 
-/** What one cannot read is passed over, or in a strict look makes it fail. */
+/** Without `strict`, unreadable skills are left out. With it, they make the call reject. */
 export interface SkillReadOptions {
   readonly log: Log;
   readonly strict?: boolean;
 }
 
-/** Its facts stand at the beginning, and are not read when they are longer. */
+/** The frontmatter is at the beginning of the file. A longer one is ignored. */
 const SKILL_MD_HEAD_BYTES = 32 * 1024;
 
-/** The skills in the person's own folder: by the name that each gives itself, where it lies. */
+/** Returns the folders of the user's own skills, by the names in their `SKILL.md`. */
 export async function listOwnSkills(
   root: string,
   { log, strict = false }: SkillReadOptions,
@@ -40,10 +40,11 @@ export async function listOwnSkills(
   return skills;
 }
 
+/** Returns the name in the `SKILL.md` of a folder, or undefined if there is none. */
 export async function skillNameOf(folder: string, strict = false): Promise<string | undefined> {
   const read = await readTextExcerpt(join(folder, SKILL_FILE), SKILL_MD_HEAD_BYTES);
   if (read.kind === 'failed' && strict) throw read.error;
   if (read.kind !== 'read') return undefined;
-  const facts = readFrontmatter(read.text);
-  return facts.kind === 'read' && isText(facts.name) ? facts.name : undefined;
+  const frontmatter = readFrontmatter(read.text);
+  return frontmatter.kind === 'read' && isText(frontmatter.name) ? frontmatter.name : undefined;
 }

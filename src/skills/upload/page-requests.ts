@@ -8,24 +8,25 @@ import type { AssistantUpload } from './service.ts';
 const MAX_TEXT_LENGTH = 128;
 const MAX_CATEGORIES = 200;
 
+/** Registers the page requests for uploading assistants. */
 export function registerAssistantUploadIpc(
   requests: PageRequestRegistry,
   upload: AssistantUpload,
 ): void {
   requests.handle(assistantUploadRequests.plan, ([id]) => upload.plan(personalId(id)));
-  requests.handle(assistantUploadRequests.run, ([run], sender) => {
-    if (!isRecord(run) || !isShortText(run.digest)) {
+  requests.handle(assistantUploadRequests.run, ([request], sender) => {
+    if (!isRecord(request) || !isShortText(request.digest)) {
       throw new Error('An upload run needs the assistant id and the confirmed plan digest.');
     }
-    const { digest, force, recreate } = run;
-    const request = {
-      assistantId: personalId(run.assistantId),
+    const { digest, force, recreate } = request;
+    const run = {
+      assistantId: personalId(request.assistantId),
       digest,
       force: force === true,
       recreate: recreate === true,
-      skillCategories: categoriesOf(run.skillCategories),
+      skillCategories: categoriesOf(request.skillCategories),
     };
-    return upload.run(request, (progress) => sender.push(assistantUploadProgress, progress));
+    return upload.run(run, (progress) => sender.push(assistantUploadProgress, progress));
   });
   requests.handle(assistantUploadRequests.copied, ([copy]) => {
     const original = isRecord(copy) && copy.workspaceAssistantId;
@@ -50,7 +51,7 @@ function isShortText(value: unknown): value is string {
   return isText(value) && value !== '' && value.length <= MAX_TEXT_LENGTH;
 }
 
-/** What is no choice is left out. */
+/** Leaves out invalid entries. */
 function categoriesOf(value: unknown): ReadonlyMap<string, SkillCategory> {
   const chosen = new Map<string, SkillCategory>();
   if (!isRecord(value)) return chosen;

@@ -13,14 +13,14 @@ import type {
 import type { OwnSkillPackage } from './skill-package.ts';
 import type { SkillSource } from './skill-sources.ts';
 import { materialKey, type UploadMaterial, type UploadSourceRecord } from './source-record.ts';
-import { amountOf, type MaterialFacts, newBytesOf } from './survey.ts';
+import { type MaterialFacts, newBytesOf, totalsOfFiles } from './survey.ts';
 
 const MAX_EXCERPT_LENGTH = 80;
 
-/** What the server says of the assistant that this one became. */
+/** State of the assistant in the workspace that an earlier upload has created. */
 export interface LinkedAssistantState {
   readonly gone: boolean;
-  /** Where it could be read. */
+  /** Undefined if the assistant could not be read. */
   readonly name?: string | undefined;
 }
 
@@ -110,8 +110,8 @@ function classifyOwnSkill(
 }
 
 /**
- * Of all materials, since they share the room that is left. What was sent already needs none, also when
- * that upload broke off.
+ * Checks all materials together, because they share the free storage of Team Space. Files that an
+ * earlier upload has sent need no more storage, even if that upload failed.
  */
 export function classifyMaterials(
   materials: readonly UploadMaterial[],
@@ -169,12 +169,12 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
     status: 'ok',
     reason: source,
     name: survey.name,
-    ...amountOf(survey.files),
+    ...totalsOfFiles(survey.files),
     ...(pending && { sendFileCount: pending.fileCount, sendByteSize: pending.byteSize }),
   };
 }
 
-/** Paths of either kind of system: the assistant may come from another computer. */
+/** Accepts paths of every operating system: the assistant may come from another computer. */
 function nameOf({ source, ref, name }: UploadMaterial): string {
   if (name) return name;
   if (source !== 'local') return ref;
@@ -194,6 +194,7 @@ export function classifyInstructions({
   }));
 }
 
+/** Characters that end a path in a text. */
 const STOP = String.raw`\s'"\`<>()\[\]，。；：！？、）】」』`;
 const ABSOLUTE_PATH = new RegExp(
   [
@@ -204,11 +205,12 @@ const ABSOLUTE_PATH = new RegExp(
   'g',
 );
 
+/** Finds paths such as "/Users/mei/prices.txt", with their line numbers. */
 export function absolutePathsIn(
   text: string,
 ): readonly { readonly line: number; readonly excerpt: string }[] {
-  return text.split(/\r?\n/).flatMap((words, index) =>
-    (words.match(ABSOLUTE_PATH) ?? []).map((path) => ({
+  return text.split(/\r?\n/).flatMap((line, index) =>
+    (line.match(ABSOLUTE_PATH) ?? []).map((path) => ({
       line: index + 1,
       excerpt:
         path.length > MAX_EXCERPT_LENGTH ? `${path.slice(0, MAX_EXCERPT_LENGTH - 1)}…` : path,

@@ -16,14 +16,19 @@ const MATERIAL = { source: 'local', kind: 'folder', purpose: 'prices' };
 function node(id: string, parentId: string | null, name: string, content?: string): MyFileNode {
   const isFile = content !== undefined;
   return {
-    ...{ id, parentId, name, mimeType: null, createdAt: '', updatedAt: '' },
+    id,
+    parentId,
+    name,
     kind: isFile ? 'file' : 'folder',
+    mimeType: null,
+    createdAt: '',
+    updatedAt: '',
     byteSize: isFile ? content.length : null,
     sha256: isFile ? sha256Of(content) : null,
   };
 }
 
-/** Somebody with an assistant that works from a folder, and what an upload would find. */
+/** Creates a user whose assistant has a local folder as material, and everything that a plan reads. */
 function start(t: TestContext) {
   const folder = folderWith(t, {
     'a.txt': 'aaaa',
@@ -33,8 +38,13 @@ function start(t: TestContext) {
   });
   const state = {
     assistant: {
-      ...{ source: 'personal', id: 'mine', name: ' Quotes ', description: '', instructions: '' },
-      ...{ connectorIds: [], skillNames: [] },
+      source: 'personal',
+      id: 'mine',
+      name: ' Quotes ',
+      description: '',
+      instructions: '',
+      connectorIds: [],
+      skillNames: [],
       materials: [{ ...MATERIAL, ref: folder }] as readonly object[],
     },
     link: undefined as UploadLink | undefined,
@@ -56,7 +66,7 @@ function start(t: TestContext) {
     links: {
       get: async () => state.link,
       materials: async () => state.sent,
-      contents: async () => new Map(),
+      sentHashes: async () => new Map(),
       publishedSkills: async () => new Map(),
     },
     client: { read: async () => state.linked },
@@ -80,7 +90,7 @@ function start(t: TestContext) {
   return { folder, state, plan, ask: (id: string) => prepareUpload(options, id) };
 }
 
-test('a plan counts what the team does not have yet, and changes with every byte', async (t) => {
+test('counts only files that Team Space does not have, and gets a new digest with every change', async (t) => {
   const { folder, state, plan } = start(t);
   const { plan: first } = await plan();
   assert.deepEqual(
@@ -93,12 +103,12 @@ test('a plan counts what the team does not have yet, and changes with every byte
   state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'a.txt', 'aaaa'), node('in', 'f', 'in')];
   const materials = new Map([[`local:folder:${folder}`, 'f']]);
   state.sent = materials;
-  // An upload that broke off changes nothing that the person has agreed to, nor needs the room once more.
+  // An interrupted upload neither changes the plan nor counts against the storage again.
   state.usage = { ...state.usage, quotaBytes: 92 };
   assert.equal((await plan()).plan.digest, first.digest);
   state.link = { workspaceAssistantId: 'a1', contentUpdatedAt: 'v1', materials, uploadedAt: 1 };
   assert.deepEqual((await plan()).plan.totals, { fileCount: 1, byteSize: 2 });
-  // A new version of the same size has to be sent, but needs no more room.
+  // A new version of the same size must be sent, but needs no more storage.
   writeFileSync(join(folder, 'a.txt'), 'aaab');
   const changed = (await plan()).plan;
   assert.deepEqual([changed.totals.fileCount, changed.blocked], [2, false]);
@@ -112,7 +122,7 @@ test('a plan counts what the team does not have yet, and changes with every byte
   assert.equal((await plan()).plan.items[1]?.reason, 'missing');
 });
 
-test('names that would be one in Team Space stay two', async (t) => {
+test('numbers files whose names would be equal in Team Space', async (t) => {
   const { folder, plan } = start(t);
   for (const name of ['a.txt ', 'A.txt']) writeFileSync(join(folder, name), name);
   const { facts } = await plan();
@@ -124,9 +134,9 @@ test('names that would be one in Team Space stay two', async (t) => {
   );
 });
 
-test('a file that cannot be read right now leaves the plan to the others', async (t) => {
+test('makes a plan although a file cannot be read', async (t) => {
   const { state, plan } = start(t);
-  // Not even by root.
+  // Even root cannot read this file.
   const unreadable = { ...MATERIAL, kind: 'file', ref: '/proc/self/mem' };
   state.assistant = { ...state.assistant, materials: [...state.assistant.materials, unreadable] };
   assert.deepEqual(
@@ -164,7 +174,7 @@ test('sends a connector that is listed twice only once', async (t) => {
   assert.deepEqual((await plan()).record.connectorIds, ['crm', 'mail']);
 });
 
-test('what colleagues would never see is not sent', async (t) => {
+test('blocks an assistant that is too long for the apps of colleagues', async (t) => {
   const { state, plan } = start(t);
   const target = async (changes: object) => {
     state.assistant = { ...state.assistant, ...changes };
@@ -181,11 +191,13 @@ test('what colleagues would never see is not sent', async (t) => {
   assert.deepEqual(await target(longer), [true, 'too-long', excess]);
 });
 
-test('an assistant that has gone from the workspace is made anew, when the person agrees', async (t) => {
+test('plans to create an assistant again if it was deleted from the workspace', async (t) => {
   const { state, plan } = start(t);
   state.link = {
-    ...{ workspaceAssistantId: 'a1', contentUpdatedAt: 'v1', uploadedAt: 1 },
+    workspaceAssistantId: 'a1',
+    contentUpdatedAt: 'v1',
     materials: new Map(),
+    uploadedAt: 1,
   };
   const seen = (await plan()).plan;
   assert.equal(seen.items[0]?.reason, 'update');
@@ -196,7 +208,7 @@ test('an assistant that has gone from the workspace is made anew, when the perso
   assert.notEqual(now.digest, seen.digest);
 });
 
-test('there is no plan for whoever cannot upload, or for what is no assistant of theirs', async (t) => {
+test('makes no plan without permission, connection or a personal assistant', async (t) => {
   const { state, ask } = start(t);
   const cases = [
     ['a/b', {}, 'not-found'],
@@ -208,12 +220,12 @@ test('there is no plan for whoever cannot upload, or for what is no assistant of
     Object.assign(state, change);
     assert.deepEqual(await ask(id), { kind: 'unavailable', reason });
   }
-  // The list of who may is still on its way, right after a sign-in.
+  // Right after a sign-in, the list with the permission is not loaded yet.
   Object.assign(state, { isOnline: true, refreshed: { kind: 'unreadable', message: '' } });
   assert.equal((await ask('mine')).kind, 'ok');
 });
 
-test('places on this computer are found in the instructions', () => {
+test('finds absolute paths in the instructions', () => {
   const long = `/home/mei/${'x'.repeat(100)}`;
   const text = `See /Users/mei/a.txt，then "C:\\Prices\\b.txt"\r\nor \\\\server\\share\\c (not /etc)\n${long}`;
   assert.deepEqual(absolutePathsIn(text), [

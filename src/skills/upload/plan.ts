@@ -7,7 +7,7 @@ import { isPlivexId } from '../assistants/records.ts';
 import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import {
   type PublishedSkill,
-  type SentContents,
+  type SentHashes,
   type UploadLink,
   type UploadLinks,
   UploadLinksUnreadableError,
@@ -19,7 +19,7 @@ import {
   classifyTarget,
   type LinkedAssistantState,
 } from './plan-items.ts';
-import type { Amount, PlanFailure, UploadPlan, UploadPlanItem } from './records.ts';
+import type { FileTotals, PlanFailure, UploadPlan, UploadPlanItem } from './records.ts';
 import type { SkillSource, SkillSources } from './skill-sources.ts';
 import {
   type HarnessRecordReader,
@@ -29,11 +29,14 @@ import {
 import { type MaterialFacts, type SurveySpaces, surveyMaterials } from './survey.ts';
 import type { AssistantsWriteClient } from './write-client.ts';
 
-/** A plan, and what it was made from: the run goes on with that very knowledge. */
+/** A plan with the data that it was made from. A run uses the same data. */
 export interface PreparedUpload {
   readonly kind: 'ok';
   readonly plan: UploadPlan;
-  /** Of the plan that the person saw, if the assistant has gone from the workspace only since. */
+  /**
+   * Digest that the plan would have if the assistant had not been deleted from the workspace. The user
+   * may have seen that plan.
+   */
   readonly digestWhileLinked: string | undefined;
   readonly record: UploadSourceRecord;
   readonly sources: ReadonlyMap<string, SkillSource>;
@@ -49,7 +52,7 @@ export type Preparation =
 export interface UploadPlannerOptions {
   readonly readRecord: HarnessRecordReader;
   readonly skills: SkillSources;
-  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'contents' | 'publishedSkills'>;
+  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'sentHashes' | 'publishedSkills'>;
   readonly client: Pick<AssistantsWriteClient, 'read'>;
   readonly materials: SurveySpaces;
   readonly session: Pick<SessionManager, 'getState'>;
@@ -59,7 +62,7 @@ export interface UploadPlannerOptions {
   readonly log: Log;
 }
 
-/** Rejects when something that belongs into the plan cannot be read. */
+/** Makes the plan for an upload. Rejects if a file that it needs cannot be read. */
 export async function prepareUpload(
   options: UploadPlannerOptions,
   assistantId: string,
@@ -78,19 +81,19 @@ export async function prepareUpload(
   const isStillSignedIn = () => !signal.aborted;
   let read = await options.readWorkspaceAssistants();
   if (read.kind === 'absent') {
-    // Somebody has only just signed in.
+    // The user has just signed in, and the list is not loaded yet.
     await options.refreshWorkspace();
     read = await options.readWorkspaceAssistants();
   }
   if (!mayUpload(read, slug, userId)) {
     return failed('forbidden', 'permission', 'canUpload is not set for this workspace');
   }
-  const answer = await readRecord(assistantId);
-  if (answer.kind === 'not-found') return failed('not-found');
-  if (answer.kind === 'unavailable') {
-    return failed('unavailable', 'read-record', `(${answer.message})`);
+  const found = await readRecord(assistantId);
+  if (found.kind === 'not-found') return failed('not-found');
+  if (found.kind === 'unavailable') {
+    return failed('unavailable', 'read-record', `(${found.message})`);
   }
-  const record = parseUploadSourceRecord(answer.assistant);
+  const record = parseUploadSourceRecord(found.assistant);
   if (record?.id !== assistantId) {
     const problem = 'the Host answered a record this version does not read';
     return failed('unavailable', 'read-record', problem);
@@ -98,13 +101,13 @@ export async function prepareUpload(
 
   let link: UploadLink | undefined;
   let sent: ReadonlyMap<string, string>;
-  let contents: SentContents;
+  let contents: SentHashes;
   let published: ReadonlyMap<string, PublishedSkill>;
   try {
     [link, sent, contents, published] = await Promise.all([
       links.get(slug, assistantId),
       links.materials(slug, assistantId),
-      links.contents(slug),
+      links.sentHashes(slug),
       links.publishedSkills(slug),
     ]);
   } catch (error) {
@@ -124,12 +127,15 @@ export async function prepareUpload(
   return { kind: 'ok', plan, digestWhileLinked, record, sources, link, facts, isStillSignedIn };
 }
 
-/** What the list of this workspace says. Where it says nothing, the server decides. */
+/**
+ * Checks whether the user may upload to this workspace. If the saved list does not tell, the upload
+ * goes on, and the server decides.
+ */
 function mayUpload(read: WorkspaceAssistantsRead, slug: string, userId: string | null): boolean {
   if (read.kind !== 'present') return read.kind === 'unreadable';
   const { cache } = read;
-  const isOthers = cache.slug !== slug || (userId !== null && cache.userId !== userId);
-  return isOthers || cache.canUpload === true;
+  const isOtherList = cache.slug !== slug || (userId !== null && cache.userId !== userId);
+  return isOtherList || cache.canUpload === true;
 }
 
 function buildUploadPlan({
@@ -169,8 +175,8 @@ function buildUploadPlan({
   };
 }
 
-function totalsOf(items: readonly UploadPlanItem[]): Amount {
-  const sent = items.flatMap((item): readonly Amount[] => {
+function totalsOf(items: readonly UploadPlanItem[]): FileTotals {
+  const sent = items.flatMap((item): readonly FileTotals[] => {
     if (item.status === 'block' || !('fileCount' in item)) return [];
     const { fileCount = 0, byteSize = 0 } = item;
     if (item.category !== 'material') return [{ fileCount, byteSize }];

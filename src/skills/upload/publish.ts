@@ -3,7 +3,7 @@ import { isText, nonEmptyText } from '../../common/records.ts';
 import type { SkillCategory } from './categories.ts';
 
 export type SkillPublishResult =
-  /** The hash is the server's own, when it told one. */
+  /** Null if the server did not return a hash. */
   | { readonly kind: 'ok'; readonly id: string; readonly contentHash: string | null }
   | {
       readonly kind:
@@ -16,7 +16,7 @@ export type SkillPublishResult =
         | 'failed';
     };
 
-/** Puts a skill into the workspace's market, or a new version of one. Never fails. */
+/** Publishes a skill, or a new version of it, in the workspace's market. Never rejects. */
 export type SkillPublisher = (
   name: string,
   archive: Uint8Array<ArrayBuffer>,
@@ -32,19 +32,19 @@ export function createSkillPublishClient(access: AppServerAccess): SkillPublishe
     body.append('package', new File([archive], `${name}.zip`, { type: 'application/zip' }));
     body.append('category', category);
     body.append('visibility', 'workspace');
-    const answer = await askAppServer(access, {
+    const response = await askAppServer(access, {
       method: 'POST',
       path: ['skills'],
       body,
       timeoutMs: TIMEOUT_MS,
     });
-    if (answer.kind === 'signed-out') return answer;
-    if (answer.kind !== 'answered') {
-      return { kind: answer.kind === 'timeout' ? 'failed' : 'offline' };
+    if (response.kind === 'signed-out') return response;
+    if (response.kind !== 'answered') {
+      return { kind: response.kind === 'timeout' ? 'failed' : 'offline' };
     }
-    if (!answer.ok) return { kind: publishFailureOf(answer.status, answer.body ?? {}) };
-    const id = nonEmptyText(answer.body?.id);
-    const contentHash = answer.body?.contentHash;
+    if (!response.ok) return { kind: publishFailureOf(response.status, response.body ?? {}) };
+    const id = nonEmptyText(response.body?.id);
+    const contentHash = response.body?.contentHash;
     if (!id) return { kind: 'failed' };
     return { kind: 'ok', id, contentHash: isText(contentHash) ? contentHash : null };
   };
@@ -58,7 +58,7 @@ function publishFailureOf(
   if (status === 403) return 'forbidden';
   if (status === 428) return 'profile-incomplete';
   if (status !== 400) return 'failed';
-  // Older servers say it in words alone.
+  // Older servers return only a message.
   const isTaken =
     code === undefined ? isText(error) && error.includes('同名') : code === SKILL_NAME_TAKEN_CODE;
   return isTaken ? 'name-taken' : 'invalid';

@@ -1,7 +1,7 @@
 import type { DropReason, MAX_LENGTHS, MaterialKind } from '../assistants/records.ts';
 import type { SkillCategory } from './categories.ts';
 
-/** "block" keeps the upload from beginning, "warn" is only shown. */
+/** "block" prevents the upload, "warn" is only shown. */
 type Status = 'ok' | 'warn' | 'block';
 
 export interface TargetItem {
@@ -11,18 +11,18 @@ export interface TargetItem {
   readonly name: string;
   readonly workspaceAssistantId?: string;
   readonly renamedFrom?: string;
-  /** What has to be shortened, or colleagues would never see the assistant. */
+  /** Fields that are too long. Colleagues' apps would drop the assistant. */
   readonly excess?: readonly LengthExcess[];
 }
 
 export interface LengthExcess {
   readonly field: keyof typeof MAX_LENGTHS;
-  /** Both in characters or entries. */
+  /** In characters, or in entries for a list. */
   readonly length: number;
   readonly limit: number;
 }
 
-/** Why the market would not take a skill of the person's own. */
+/** Why one of the user's own skills cannot be published in the market. */
 export type SkillPackageFault =
   | 'package-layout'
   | 'package-too-many-files'
@@ -50,7 +50,7 @@ export interface SkillItem {
   readonly contentHash?: string;
   readonly fileCount?: number;
   readonly byteSize?: number;
-  /** The path in the skill that is to blame. */
+  /** Path in the skill that causes the problem. */
   readonly detail?: string;
 }
 
@@ -75,15 +75,16 @@ export interface MaterialItem {
   readonly name: string;
   readonly fileCount?: number;
   readonly byteSize?: number;
-  /** What Team Space does not have yet. */
+  /** The files that Team Space does not have yet. */
   readonly sendFileCount?: number;
   readonly sendByteSize?: number;
+  /** Path in the material that causes the problem. */
   readonly file?: string;
   readonly limitBytes?: number;
   readonly remainingBytes?: number;
 }
 
-/** The instructions name a place on this computer, which colleagues do not have. */
+/** An absolute path in the instructions. Colleagues do not have this file. */
 export interface InstructionItem {
   readonly category: 'instruction';
   readonly status: 'warn';
@@ -94,22 +95,22 @@ export interface InstructionItem {
 
 export type UploadPlanItem = TargetItem | SkillItem | MaterialItem | InstructionItem;
 
-export interface Amount {
+export interface FileTotals {
   readonly fileCount: number;
   readonly byteSize: number;
 }
 
-/** What an upload would do, for the person to agree to. */
+/** What an upload would do. The user confirms it first. */
 export interface UploadPlan {
   readonly assistantId: string;
   readonly assistantName: string;
-  /** Its slug. */
+  /** Slug of the workspace. */
   readonly workspace: string;
   readonly items: readonly UploadPlanItem[];
   readonly blocked: boolean;
-  /** What there is to send. */
-  readonly totals: Amount;
-  /** Another one as soon as anything is not as the person has seen it. */
+  /** Files that the upload would send. */
+  readonly totals: FileTotals;
+  /** Hash of the whole plan. It differs if anything has changed since the user saw the plan. */
   readonly digest: string;
 }
 
@@ -120,7 +121,7 @@ export type UploadPlanAnswer =
   | { readonly kind: 'ok'; readonly plan: UploadPlan }
   | { readonly kind: 'unavailable'; readonly reason: PlanFailure };
 
-export interface CopyLinkAnswer {
+export interface CopyLinkResult {
   readonly kind: 'linked' | 'unlinked';
 }
 
@@ -129,12 +130,12 @@ export interface NamedRecord {
   readonly name: string;
 }
 
-/** Somebody has changed the assistant since this computer wrote it. */
+/** The assistant in the workspace has changed since this computer uploaded it. */
 export interface AssistantConflict {
   readonly changedFields: readonly string[];
   readonly updatedBy: NamedRecord | null;
   readonly updatedAt: string | null;
-  /** This computer thinks so; the server was not asked. */
+  /** True if the app compared the contents itself, because it does not know the last version. */
   readonly unverified?: true;
 }
 
@@ -143,15 +144,15 @@ export interface FaultyReference {
   readonly id: string;
 }
 
-/** In the order in which an upload goes through them. */
+/** Stages of an upload, in their order. */
 export type UploadStage = 'skills' | 'materials' | 'assistant';
 
 export type UploadFailureReason =
   | PlanFailure
-  /** What the person agreed to is no longer what would be sent. */
+  /** Something has changed since the user confirmed the plan. */
   | 'stale'
   | 'blocked'
-  /** Another upload of the same assistant runs. */
+  /** Another upload of the same assistant is running. */
   | 'busy'
   | 'skill-invalid'
   | 'skill-name-taken'
@@ -173,9 +174,9 @@ export interface StageFailure {
   readonly conflict?: AssistantConflict;
   /** The cause of "not-listed". */
   readonly dropped?: DropReason;
-  /** As the person knows it. */
+  /** Name or path of the material, as the user knows it. */
   readonly material?: string;
-  /** Of the person's own, by name: those that others have the names of, and those that are there now. */
+  /** Names of the user's own skills: `taken` belongs to another skill, `published` has succeeded. */
   readonly skills?: { readonly taken: readonly string[]; readonly published: readonly string[] };
 }
 
@@ -189,7 +190,7 @@ export type UploadRunResult =
   | ({
       readonly kind: 'failed';
       readonly stage: 'plan' | UploadStage;
-      /** The one that holds now. */
+      /** The current plan, with "stale" and "blocked". */
       readonly plan?: UploadPlan;
     } & StageFailure);
 

@@ -14,13 +14,13 @@ import type { AssistantsWriteClient } from './write-client.ts';
 
 export interface UploadRunRequest {
   readonly assistantId: string;
-  /** Of the plan that the person has agreed to. */
+  /** Digest of the plan that the user has confirmed. */
   readonly digest: string;
-  /** Also over what colleagues have changed. */
+  /** True to overwrite changes of colleagues. */
   readonly force: boolean;
-  /** As a new one, although there was one. */
+  /** True to create a new assistant in the workspace, although there was one. */
   readonly recreate: boolean;
-  /** The person's choice, by the skill's name. */
+  /** Categories that the user has chosen, by skill name. */
   readonly skillCategories: ReadonlyMap<string, SkillCategory>;
 }
 
@@ -32,13 +32,13 @@ export interface UploadRunOptions extends UploadPlannerOptions {
   readonly market: Pick<SkillMarketClient, 'detail'>;
 }
 
-/** What all stages of a run go by. */
+/** Data that all stages of an upload share. */
 export interface AssistantUploadRun extends PreparedUpload {
   readonly request: UploadRunRequest;
   readonly reportProgress: (stage: UploadStage, done: number, total: number) => void;
 }
 
-/** Does what the person has agreed to, if it still is what there is to do. */
+/** Carries out the plan that the user has confirmed, unless something has changed since. */
 export async function runAssistantUpload(
   options: UploadRunOptions,
   request: UploadRunRequest,

@@ -25,7 +25,7 @@ function singleFile(name: string): MaterialToSend {
   };
 }
 
-/** A Team Space that says what it was asked to do. */
+/** Creates a Team Space that records its requests. */
 function start(
   nodes: readonly Partial<MyFileNode>[] = [],
   contents = new Map<string, string>(),
@@ -37,8 +37,8 @@ function start(
   /** Files that the server names as duplicates of the next uploads. */
   const duplicates: Partial<MyFileNode>[] = [];
   const placed: string[] = [];
-  /** Folders that a colleague makes right before. */
-  const overtaking: string[] = [];
+  /** Folders that a colleague creates just before the upload does. */
+  const createdFirst: string[] = [];
   const state = { signedIn: true, files: 0 };
 
   const send = (
@@ -57,10 +57,10 @@ function start(
             listing: { nodes: listed, usage: { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 } },
           }),
           async createFolder(parentId, name) {
-            done.push(`make ${parentId}/${name}`);
+            done.push(`create ${parentId}/${name}`);
             const made = { ...NODE, ...folder(name, parentId, name) };
-            if (overtaking[0] !== name) return { kind: 'ok', value: made };
-            overtaking.shift();
+            if (createdFirst[0] !== name) return { kind: 'ok', value: made };
+            createdFirst.shift();
             listed.push({ ...made, id: `their ${name}` });
             return { kind: 'name-conflict' };
           },
@@ -82,9 +82,9 @@ function start(
         },
       },
       assistantName: 'Quotes',
-      sent: new Map(Object.entries(sent)),
-      others,
-      contents,
+      earlierNodes: new Map(Object.entries(sent)),
+      materialsOfOthers: others,
+      sentHashes: contents,
       teamMaterials: new Set(['picked']),
       isStillSignedIn: () => state.signedIn,
       onFileSent() {
@@ -92,7 +92,7 @@ function start(
       },
       onPlaced: async (_, nodeId) => void placed.push(nodeId),
     });
-  return { send, done, refusals, duplicates, placed, overtaking, state };
+  return { send, done, refusals, duplicates, placed, createdFirst, state };
 }
 
 function nodeOf(fields: Partial<MyFileNode>): MyFileNode {
@@ -104,12 +104,12 @@ const folder = (id: string, parentId: string | null, name: string) =>
   ({ id, parentId, name, kind: 'folder', byteSize: null, sha256: null }) as const;
 const HOME = [folder('root', null, '助手资料'), folder('home', 'root', 'Quotes')];
 
-test('what was sent before is replaced, and what has changed there meanwhile stays beside it', async () => {
+test('replaces the files of an earlier upload, and keeps files that a colleague has changed', async () => {
   const { send, done, refusals, state } = start([
     ...HOME,
     folder('mine', 'home', 'prices'),
     { id: 'a', parentId: 'mine', name: 'a.txt' },
-    // A folder has the name of the other file.
+    // This folder has the same name as the other file.
     folder('b', 'mine', 'b.txt'),
   ]);
   refusals.push('replace-conflict');
@@ -118,7 +118,7 @@ test('what was sent before is replaced, and what has changed there meanwhile sta
   assert.equal(state.files, 2);
 });
 
-test('what a colleague has changed there stays, until it changes here too', async () => {
+test('keeps a colleague’s version until the local file changes too', async () => {
   const theirs = [
     { id: 'a', parentId: 'mine', name: 'a.txt' },
     { id: 'b', parentId: 'mine', name: 'b.txt' },
@@ -132,14 +132,14 @@ test('what a colleague has changed there stays, until it changes here too', asyn
   assert.deepEqual(done, ['replace b mine/b.txt']);
 });
 
-test('a colleague who uploads an assistant of that name at the same moment has a folder of their own', async () => {
-  const { send, done, placed, overtaking } = start([folder('root', null, '助手资料')]);
-  overtaking.push('Quotes', 'prices');
+test('uses another folder if a colleague uploads an assistant with the same name at the same time', async () => {
+  const { send, done, placed, createdFirst } = start([folder('root', null, '助手资料')]);
+  createdFirst.push('Quotes', 'prices');
   assert.equal(await send(), undefined);
   assert.deepEqual(done, [
-    'make root/Quotes',
-    'make their Quotes/prices',
-    'make their Quotes/prices (2)',
+    'create root/Quotes',
+    'create their Quotes/prices',
+    'create their Quotes/prices (2)',
     'add prices (2)/a.txt',
     'add prices (2)/b.txt',
   ]);
@@ -197,7 +197,7 @@ test('shortens the name of a material before its extension', async () => {
   assert.deepEqual(done, [`add home/${'n'.repeat(196)}.txt`]);
 });
 
-test('nothing goes on in the name of somebody else', async () => {
+test('stops once the user has signed out', async () => {
   const { send, done, state } = start();
   Object.defineProperty(state, 'signedIn', { get: () => state.files === 0 });
   const failure = await send();

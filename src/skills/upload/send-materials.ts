@@ -8,7 +8,7 @@ import type {
 } from '../../library/contracts.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { MAX_MATERIAL_NAME_LENGTH } from '../assistants/records.ts';
-import type { SentContents } from './links.ts';
+import type { SentHashes } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -21,7 +21,7 @@ export interface UploadSpaces {
   readonly myFiles: Pick<MaterialSpace, 'list' | 'ensure'>;
 }
 
-/** A material that is not in Team Space yet, or was changed since. */
+/** A material to copy to Team Space, as far as it is not there yet. */
 export interface MaterialToSend {
   readonly material: UploadMaterial;
   readonly name: string;
@@ -31,23 +31,24 @@ export interface MaterialToSend {
 export interface SendMaterialsOptions {
   readonly spaces: UploadSpaces;
   readonly assistantName: string;
-  /** Where earlier uploads have put the materials, by their keys. */
-  readonly sent: ReadonlyMap<string, string>;
-  /** What other assistants have among their materials, and is not ours to change. Absent: nobody knows. */
-  readonly others: ReadonlySet<string> | undefined;
-  readonly contents: SentContents;
+  /** Ids that the materials got in earlier uploads, by their keys. */
+  readonly earlierNodes: ReadonlyMap<string, string>;
+  /** Ids of files that other assistants use, which must not change. Undefined if not known. */
+  readonly materialsOfOthers: ReadonlySet<string> | undefined;
+  readonly sentHashes: SentHashes;
   /** Ids of the Team Space files that the assistant uses itself. */
   readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
+  /** Called after each file, also if Team Space had it already. */
   readonly onFileSent: (nodeId: string, hash: string | null | undefined) => void;
-  /** Told where each material lies: a folder before it is filled. */
+  /** Called with the id of each material. For a folder, this is before its files are sent. */
   readonly onPlaced: (key: string, nodeId: string) => Promise<void>;
 }
 
-/** In the top folder of Team Space; each assistant has a folder in it. */
+/** Top-level folder in Team Space. It contains a folder for each assistant. */
 const UPLOAD_MATERIALS_FOLDER = '助手资料';
-/** To make a folder, while colleagues do the same. */
-const ATTEMPTS = 5;
+/** Colleagues may create a folder with the same name at the same moment. */
+const MAX_CREATE_FOLDER_ATTEMPTS = 5;
 
 const REASONS: ReadonlyMap<string, UploadFailureReason> = new Map([
   ['offline', 'offline'],
@@ -63,7 +64,7 @@ const REASONS: ReadonlyMap<string, UploadFailureReason> = new Map([
   ['storage-unavailable', 'team-space-unavailable'],
 ]);
 
-/** Ends the sending. Never leaves this file. */
+/** Ends the upload of the materials. Only used in this file. */
 class Stop extends Error {
   readonly failure: StageFailure;
 
@@ -77,7 +78,7 @@ function stop(kind: string, material: string): Stop {
   return new Stop(REASONS.get(kind) ?? 'failed', material);
 }
 
-/** Puts the materials into Team Space, where they were put before if they are still there. */
+/** Copies the materials to Team Space. Updates the copies of earlier uploads if they still exist. */
 export async function sendMaterials(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
@@ -95,72 +96,92 @@ async function send(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
 ): Promise<void> {
-  const { assistantName, sent, others, contents, teamMaterials, onFileSent, onPlaced } = options;
+  const {
+    assistantName,
+    earlierNodes,
+    materialsOfOthers,
+    sentHashes,
+    teamMaterials,
+    onFileSent,
+    onPlaced,
+  } = options;
   const spaces = whileSignedIn(options);
   const { teamSpace } = spaces;
-  const answer = await teamSpace.list();
-  if (answer.kind !== 'live') throw stop(answer.kind, UPLOAD_MATERIALS_FOLDER);
-  const tree = createNodeTree(answer.listing.nodes);
+  const list = await teamSpace.list();
+  if (list.kind !== 'live') throw stop(list.kind, UPLOAD_MATERIALS_FOLDER);
+  const tree = createNodeTree(list.listing.nodes);
   const space = { tree, teamSpace };
-  const root = await folderIn(space, null, UPLOAD_MATERIALS_FOLDER, UPLOAD_MATERIALS_FOLDER);
+  const root = await findOrCreateFolder(
+    space,
+    null,
+    UPLOAD_MATERIALS_FOLDER,
+    UPLOAD_MATERIALS_FOLDER,
+  );
   const homeName = folderSegment(assistantName);
-  const isNoMaterial = ({ id }: MyFileNode) => !others?.has(id);
-  const home = await folderIn(space, root.id, homeName, assistantName, isNoMaterial);
+  /** False for a material of another assistant that is called like this one. */
+  const isAssistantFolder = ({ id }: MyFileNode) => !materialsOfOthers?.has(id);
+  const home = await findOrCreateFolder(space, root.id, homeName, assistantName, isAssistantFolder);
 
   async function sendOne(
     file: SurveyedFile,
-    target: FilePlace,
+    target: FileTarget,
     shownAs: string,
   ): Promise<MyFileNode> {
-    const there = isAlreadyUploaded(file, target.earlier, contents) ? target.earlier : undefined;
-    const node = there ?? (await sendFile(spaces, file, target, shownAs));
+    const uploaded = isAlreadyUploaded(file, target.earlier, sentHashes)
+      ? target.earlier
+      : undefined;
+    const node = uploaded ?? (await sendFile(spaces, file, target, shownAs));
     tree.put(node);
-    onFileSent(node.id, there ? contentHashOf(file) : node.sha256);
+    onFileSent(node.id, uploaded ? contentHashOf(file) : node.sha256);
     return node;
   }
 
   /** Colleagues' apps drop an assistant that uses the same file for two materials. */
-  const placed = new Set<string>();
-  const isFree = ({ id }: MyFileNode) => !placed.has(id);
+  const used = new Set<string>();
+  const isFree = ({ id }: MyFileNode) => !used.has(id);
+  /** Colleagues' apps also drop an assistant if a material has a longer name. */
   const isShort = ({ name }: MyFileNode) => name.length <= MAX_MATERIAL_NAME_LENGTH;
-  /** An earlier upload may have used a colleague's file with the same content. */
+  /** False for a colleague's file that an earlier upload has used because it has the same content. */
   const isOurs = ({ id, parentId }: MyFileNode) =>
-    others?.has(id) === false && tree.get(parentId ?? '')?.parentId === root.id;
+    materialsOfOthers?.has(id) === false && tree.get(parentId ?? '')?.parentId === root.id;
 
-  for (const { material, name, files } of materials) {
-    const key = materialKey(material);
-    const before = tree.get(sent.get(key));
-    const earlier = before && isShort(before) ? before : undefined;
-    if (material.kind === 'file') {
-      const target = {
-        folderId: home.id,
-        name: placeIn(tree, home.id, folderSegment(name), isFree).name,
-        earlier: earlier && isFree(earlier) ? earlier : undefined,
-        mayReplace: earlier !== undefined && isOurs(earlier),
-        mayUseDuplicate: (node: MyFileNode) =>
-          isFree(node) && isShort(node) && !teamMaterials.has(node.id),
-      };
-      for (const file of files) {
-        const { id } = await sendOne(file, target, name);
-        placed.add(id);
-        await onPlaced(key, id);
-      }
-      continue;
+  async function sendFileMaterial(
+    { material, name, files }: MaterialToSend,
+    earlier: MyFileNode | undefined,
+  ): Promise<void> {
+    const target = {
+      folderId: home.id,
+      name: findName(tree, home.id, folderSegment(name), isFree).name,
+      earlier: earlier && isFree(earlier) ? earlier : undefined,
+      mayReplace: earlier !== undefined && isOurs(earlier),
+      mayUseDuplicate: (node: MyFileNode) =>
+        isFree(node) && isShort(node) && !teamMaterials.has(node.id),
+    };
+    for (const file of files) {
+      const { id } = await sendOne(file, target, name);
+      used.add(id);
+      await onPlaced(materialKey(material), id);
     }
-    const isStillThere = earlier?.kind === 'folder' && earlier.parentId === home.id;
-    // Any other folder of that name is a colleague's, whose assistant is called the same.
-    const folder = isStillThere
+  }
+
+  async function sendFolderMaterial(
+    { material, name, files }: MaterialToSend,
+    earlier: MyFileNode | undefined,
+  ): Promise<void> {
+    const isInPlace = earlier?.kind === 'folder' && earlier.parentId === home.id;
+    // Another folder with this name belongs to another assistant with the same name.
+    const folder = isInPlace
       ? earlier
-      : await folderIn(space, home.id, folderSegment(name), name, () => false);
-    await onPlaced(key, folder.id);
+      : await findOrCreateFolder(space, home.id, folderSegment(name), name, () => false);
+    await onPlaced(materialKey(material), folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;
       let parent = folder;
       for (const part of file.target.slice(0, -1)) {
-        parent = await folderIn(space, parent.id, part, shownAs);
+        parent = await findOrCreateFolder(space, parent.id, part, shownAs);
       }
       const isFile = ({ kind }: MyFileNode) => kind === 'file';
-      const { name: free, node } = placeIn(tree, parent.id, file.target.at(-1) ?? '', isFile);
+      const { name: free, node } = findName(tree, parent.id, file.target.at(-1) ?? '', isFile);
       const target = {
         folderId: parent.id,
         name: free,
@@ -172,14 +193,21 @@ async function send(
       await sendOne(file, target, shownAs);
     }
   }
+
+  for (const each of materials) {
+    const node = tree.get(earlierNodes.get(materialKey(each.material)));
+    const earlier = node && isShort(node) ? node : undefined;
+    if (each.material.kind === 'file') await sendFileMaterial(each, earlier);
+    else await sendFolderMaterial(each, earlier);
+  }
 }
 
-/** The same spaces, which end the sending as soon as they are somebody else's. */
+/** Wraps the file spaces, so that each call throws once the user has signed out. */
 function whileSignedIn({ spaces, isStillSignedIn }: SendMaterialsOptions): UploadSpaces {
   const { teamSpace, myFiles } = spaces;
   const guarded =
-    <Arguments extends readonly unknown[], Answer>(act: (...values: Arguments) => Answer) =>
-    (...values: Arguments): Answer => {
+    <Arguments extends readonly unknown[], Result>(act: (...values: Arguments) => Result) =>
+    (...values: Arguments): Result => {
       if (!isStillSignedIn()) throw new Stop('signed-out', UPLOAD_MATERIALS_FOLDER);
       return act(...values);
     };
@@ -198,8 +226,8 @@ interface Space {
   readonly teamSpace: UploadSpaces['teamSpace'];
 }
 
-/** The folder of that name, made when there is none. */
-async function folderIn(
+/** Returns the folder with this name. Creates it if there is none. */
+async function findOrCreateFolder(
   { tree, teamSpace }: Space,
   parentId: string | null,
   wanted: string,
@@ -208,43 +236,43 @@ async function folderIn(
 ): Promise<MyFileNode> {
   const isUsable = (node: MyFileNode) => node.kind === 'folder' && mayUse(node);
   for (let attempt = 1; ; attempt += 1) {
-    const { name, node } = placeIn(tree, parentId, wanted, isUsable);
+    const { name, node } = findName(tree, parentId, wanted, isUsable);
     if (node) return node;
     const made = await teamSpace.createFolder(parentId, name);
     if (made.kind === 'ok') {
       tree.put(made.value);
       return made.value;
     }
-    // A colleague has just made one of that name.
-    const isOvertaken = made.kind === 'name-conflict' && attempt < ATTEMPTS;
-    const answer = isOvertaken ? await teamSpace.list() : undefined;
-    if (answer?.kind !== 'live') throw stop(made.kind, shownAs);
-    for (const each of answer.listing.nodes) if (each.parentId === parentId) tree.put(each);
+    // A colleague has just created a folder with this name.
+    const wasTooLate = made.kind === 'name-conflict' && attempt < MAX_CREATE_FOLDER_ATTEMPTS;
+    const list = wasTooLate ? await teamSpace.list() : undefined;
+    if (list?.kind !== 'live') throw stop(made.kind, shownAs);
+    for (const each of list.listing.nodes) if (each.parentId === parentId) tree.put(each);
   }
 }
 
 /**
- * Where something of that name goes, and what stands there already. What may not be used keeps its
- * name, and the next number is looked at: so the same place is found at every upload.
+ * Returns the first name, with a number if necessary, that is free or belongs to a node that may be
+ * used, and that node. Every upload finds the same one.
  */
-function placeIn(
+function findName(
   tree: NodeTree,
   parentId: string | null,
   wanted: string,
   mayUse: (node: MyFileNode) => boolean,
 ): { readonly name: string; readonly node: MyFileNode | undefined } {
-  const standing = new Map(tree.children(parentId).map((node) => [node.name.toLowerCase(), node]));
+  const existing = new Map(tree.children(parentId).map((node) => [node.name.toLowerCase(), node]));
   const name = findFreeName(wanted, (candidate) => {
-    const node = standing.get(candidate);
+    const node = existing.get(candidate);
     return node !== undefined && !mayUse(node);
   });
-  return { name, node: standing.get(name.toLowerCase()) };
+  return { name, node: existing.get(name.toLowerCase()) };
 }
 
-interface FilePlace {
+interface FileTarget {
   readonly folderId: string;
   readonly name: string;
-  /** What an earlier upload has put there. */
+  /** The copy from an earlier upload. */
   readonly earlier: MyFileNode | undefined;
   readonly mayReplace: boolean;
   /** Returns true if a file that the server calls a duplicate will do instead. */
@@ -254,7 +282,7 @@ interface FilePlace {
 async function sendFile(
   { teamSpace, myFiles }: UploadSpaces,
   file: SurveyedFile,
-  { folderId, name, earlier, mayReplace, mayUseDuplicate }: FilePlace,
+  { folderId, name, earlier, mayReplace, mayUseDuplicate }: FileTarget,
   shownAs: string,
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
@@ -290,6 +318,6 @@ async function localPathOf(
   const { id, byteSize, sha256 } = origin.node;
   const copy: CachedCopy = await myFiles.ensure({ id, byteSize: byteSize ?? 0, sha256 });
   if (copy.kind === 'ok') return copy.path;
-  const isTold = copy.kind === 'offline' || copy.kind === 'signed-out';
-  throw new Stop(isTold ? copy.kind : 'material-unreadable', shownAs);
+  const isKnownReason = copy.kind === 'offline' || copy.kind === 'signed-out';
+  throw new Stop(isKnownReason ? copy.kind : 'material-unreadable', shownAs);
 }

@@ -4,7 +4,7 @@ import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { UploadLinksUnreadableError } from './links.ts';
 import { prepareUpload } from './plan.ts';
 import type {
-  CopyLinkAnswer,
+  CopyLinkResult,
   UploadPlanAnswer,
   UploadProgress,
   UploadRunResult,
@@ -12,18 +12,18 @@ import type {
 import { runAssistantUpload, type UploadRunOptions, type UploadRunRequest } from './run.ts';
 import { parseUploadSourceRecord } from './source-record.ts';
 
-/** Puts the person's own assistants into their workspace, with skills and materials. Never fails. */
+/** Uploads the user's own assistants to the workspace, with skills and materials. Never rejects. */
 export interface AssistantUpload {
   plan(assistantId: string): Promise<UploadPlanAnswer>;
-  /** One at a time for each assistant. Only who begins a run hears of its progress. */
+  /** Runs one upload at a time for each assistant. Repeating a request returns the running one. */
   run(
     request: UploadRunRequest,
     onProgress: (progress: UploadProgress) => void,
   ): Promise<UploadRunResult>;
-  /** The person's assistants that this computer has put into the workspace. */
+  /** Returns the ids of the user's assistants that this computer has uploaded. */
   uploadedIds(): Promise<readonly string[]>;
-  /** The person has copied a workspace assistant: uploading the copy will update that one. */
-  linkCopy(copyId: string, workspaceAssistantId: string): Promise<CopyLinkAnswer>;
+  /** Call when the user has copied a workspace assistant. Uploading the copy then updates it. */
+  linkCopy(copyId: string, workspaceAssistantId: string): Promise<CopyLinkResult>;
 }
 
 interface RunningUpload {
@@ -31,11 +31,11 @@ interface RunningUpload {
   readonly result: Promise<UploadRunResult>;
 }
 
-const UNLINKED: CopyLinkAnswer = { kind: 'unlinked' };
+const UNLINKED: CopyLinkResult = { kind: 'unlinked' };
 
 export function createAssistantUpload(options: UploadRunOptions): AssistantUpload {
   const { links, session, readRecord, readWorkspaceAssistants, log } = options;
-  /** By the assistant's id. */
+  /** Keys are the ids of the assistants. */
   const running = new Map<string, RunningUpload>();
 
   async function runOnce(
@@ -56,14 +56,14 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
     }
   }
 
-  async function link(copyId: string, workspaceAssistantId: string): Promise<CopyLinkAnswer> {
+  async function link(copyId: string, workspaceAssistantId: string): Promise<CopyLinkResult> {
     const slug = signedInWorkspace(session);
     const originalId = plivexAssistantIdOf(workspaceAssistantId);
     if (!slug || !isPlivexId(copyId) || !isPlivexId(originalId)) return UNLINKED;
-    const [answer, read] = await Promise.all([readRecord(copyId), readWorkspaceAssistants()]);
-    const record = answer.kind === 'ok' ? parseUploadSourceRecord(answer.assistant) : undefined;
+    const [found, read] = await Promise.all([readRecord(copyId), readWorkspaceAssistants()]);
+    const record = found.kind === 'ok' ? parseUploadSourceRecord(found.assistant) : undefined;
     if (record?.id !== copyId) {
-      const problem = `is not a personal assistant the Host answered (${answer.kind})`;
+      const problem = `is not a personal assistant the Host answered (${found.kind})`;
       log(`copy-link — copy=${copyId} ${problem}`);
       return UNLINKED;
     }

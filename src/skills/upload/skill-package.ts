@@ -5,7 +5,7 @@ import { readFileBounded } from '../../common/files.ts';
 import { SkillArchiveError } from '../archives/archive-error.ts';
 import { compareCodeUnits, type SkillFile, skillContentHash } from '../archives/content-hash.ts';
 import { decodeUtf8 } from '../archives/decode-utf8.ts';
-import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
+import { readFrontmatter, skillFromFrontmatter } from '../archives/frontmatter.ts';
 import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from '../archives/limits.ts';
 import { isSystemFile } from '../archives/normalize-files.ts';
 import { storedZipSize } from '../archives/stored-zip.ts';
@@ -13,11 +13,11 @@ import { MAX_SKILL_NAME_LENGTH } from '../assistants/records.ts';
 import { assertPortablePaths } from '../personal/portable-names.ts';
 import type { SkillPackageFault } from './records.ts';
 
-/** A skill of the person's own, as it would be published. */
+/** The files of one of the user's own skills, as they would be published. */
 export type OwnSkillPackage =
   | {
       readonly kind: 'ok';
-      /** In the order of their paths. */
+      /** Sorted by path. */
       readonly files: readonly SkillFile[];
       readonly contentHash: string;
       readonly fileCount: number;
@@ -26,13 +26,13 @@ export type OwnSkillPackage =
   | {
       readonly kind: 'invalid';
       readonly reason: SkillPackageFault;
-      /** The path concerned, within the skill. */
+      /** Path in the skill that causes the problem. */
       readonly detail?: string;
     };
 
 type Refusal = Extract<OwnSkillPackage, { kind: 'invalid' }>;
 
-/** Stops the look at a skill. Never leaves this file. */
+/** Ends the reading of a skill. Only used in this file. */
 class Refused extends Error {
   readonly refusal: Refusal;
 
@@ -42,12 +42,12 @@ class Refused extends Error {
   }
 }
 
-/** A skill's folder as the market would take it. Rejects when it cannot be read. */
+/** Reads a skill's folder and checks it against the market's rules. Rejects if it cannot be read. */
 export async function readSkillPackage(folder: string): Promise<OwnSkillPackage> {
   try {
     const files = await collect(folder);
     const skillMd = files.find(({ path }) => path === SKILL_FILE);
-    if (!skillMd || !isWellDescribed(skillMd.content)) throw new Refused('package-frontmatter');
+    if (!skillMd || !hasValidDescription(skillMd.content)) throw new Refused('package-frontmatter');
     checkPortable(files);
     if (storedZipSize(files) > SKILL_UPLOAD_LIMITS.zipBytes) throw new Refused('package-too-large');
     return {
@@ -111,8 +111,8 @@ function checkPortable(files: readonly SkillFile[]): void {
 }
 
 /** The market allows longer names, but colleagues' apps drop an assistant with such a skill. */
-function isWellDescribed(skillMd: Uint8Array): boolean {
-  const skill = describedSkill(readFrontmatter(decodeUtf8(skillMd)));
+function hasValidDescription(skillMd: Uint8Array): boolean {
+  const skill = skillFromFrontmatter(readFrontmatter(decodeUtf8(skillMd)));
   return (
     skill !== undefined &&
     skill.name.length <= MAX_SKILL_NAME_LENGTH &&

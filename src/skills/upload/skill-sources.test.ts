@@ -11,7 +11,7 @@ const skillMd = (name: string, description = 'What it does') =>
 const GOOD = { 'SKILL.md': skillMd('price-list'), 'references/a.md': 'a' };
 const KIB = 1024;
 
-test('a skill is refused for what the market would not take, by the first fault', async (t) => {
+test('refuses skills that the market or a colleague’s computer would refuse', async (t) => {
   const many = Array.from({ length: 49 }, (_, number) => [`assets/${number}.txt`, ''] as const);
   const large = Array.from(
     { length: 6 },
@@ -46,14 +46,14 @@ test('a skill is refused for what the market would not take, by the first fault'
   assert.deepEqual(await readSkillPackage(linked), refused);
 });
 
-test('own skills hide those of the market, and these hide what the agent brings', async (t) => {
+test('prefers own skills to market skills, and these to built-in skills', async (t) => {
   const home = folderWith(t, {
     'market/SKILL.md': skillMd('shared'),
     'both/SKILL.md': skillMd('own'),
   });
   writeFiles(join(home, 'skills', 'any-folder'), { 'SKILL.md': skillMd('own') });
   writeFiles(join(home, 'skills', '.hidden'), { 'SKILL.md': skillMd('hidden') });
-  // As a cloned project may bring it: a read of it would never end.
+  // A cloned project may contain such a link. Reading it would never end.
   mkdirSync(join(home, 'skills', 'endless'));
   symlinkSync('/dev/zero', join(home, 'skills', 'endless', 'SKILL.md'));
   const record = (name: string) => ({

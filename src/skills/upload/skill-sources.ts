@@ -6,24 +6,24 @@ import type { ManagedSkillRecord } from '../market/records.ts';
 import { listOwnSkills, skillNameOf } from './own-skills.ts';
 import { type OwnSkillPackage, readSkillPackage } from './skill-package.ts';
 
-/** Where a skill that an assistant names comes from. */
+/** Where a skill of an assistant comes from. */
 export type SkillSource =
   | { readonly kind: 'own'; readonly directory: string; readonly package: OwnSkillPackage }
   | {
       readonly kind: 'market';
       readonly marketId: string;
       readonly directory: string;
-      /** Of the installed version. */
+      /** Hash of the version that was installed. */
       readonly contentHash: string;
-      /** Of what lies there now; null when nobody can tell. */
+      /** Hash of the files that are in the folder now. Null if they cannot be read. */
       readonly localContentHash: string | null;
     }
   | { readonly kind: 'builtin' }
   | { readonly kind: 'missing' };
 
-/** Finds where the skills that an assistant names come from. */
+/** Finds the skills of an assistant by their names. */
 export interface SkillSources {
-  /** Rejects when nobody can tell. */
+  /** Rejects if the installed skills cannot be read. */
   resolve(
     names: readonly string[],
     builtinNames?: readonly string[],

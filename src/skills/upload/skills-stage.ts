@@ -6,7 +6,7 @@ import type { SkillItem, StageFailure } from './records.ts';
 import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import { readSkillPackage } from './skill-package.ts';
 
-/** Answers the ids in the market of all skills that the assistant names. */
+/** Publishes the user's own skills. Returns the market ids of all skills of the assistant. */
 export async function publishSkills(
   options: UploadRunOptions,
   run: AssistantUploadRun,
@@ -28,8 +28,8 @@ export async function publishSkills(
       } else if (outcome.reason === 'skill-name-taken') {
         taken.push(name);
       } else {
-        const isBegun = taken.length + published.length > 0;
-        return { ...outcome, ...(isBegun && { skills: { taken, published } }) };
+        const hasResults = taken.length + published.length > 0;
+        return { ...outcome, ...(hasResults && { skills: { taken, published } }) };
       }
     } else if (item.status !== 'block' && marketId) {
       ids.push(marketId);
@@ -44,7 +44,7 @@ export async function publishSkills(
   return { reason: 'skill-name-taken', reference, skills: { taken, published } };
 }
 
-/** Publishes a skill as the person has seen it in the plan. Answers its id in the market. */
+/** Publishes a skill if it is still the same as in the plan. Returns its market id. */
 async function publishOwnSkill(
   { publish, links, log }: UploadRunOptions,
   { plan, sources, request }: AssistantUploadRun,
@@ -52,9 +52,9 @@ async function publishOwnSkill(
 ): Promise<string | StageFailure> {
   const source = sources.get(name);
   if (source?.kind !== 'own') return { reason: 'stale' };
-  const noted = (what: string) => log(`run — stage=skills skill=${name} ${what}`);
+  const logProblem = (problem: string) => log(`run — stage=skills skill=${name} ${problem}`);
   const read = await readSkillPackage(source.directory).catch((error: unknown) =>
-    noted(`the directory could not be read (${describeError(error)})`),
+    logProblem(`the directory could not be read (${describeError(error)})`),
   );
   if (read?.kind !== 'ok' || read.contentHash !== contentHash) return { reason: 'stale' };
 
@@ -62,14 +62,14 @@ async function publishOwnSkill(
   const archive = storedZip(read.files);
   if (!archive) return { reason: 'skill-invalid', reference };
   const category = request.skillCategories.get(name) ?? skillCategory;
-  const answer = await publish(name, new Uint8Array(archive), category);
-  if (answer.kind === 'name-taken') return { reason: 'skill-name-taken', reference };
-  if (answer.kind === 'invalid') return { reason: 'skill-invalid', reference };
-  if (answer.kind !== 'ok') return { reason: answer.kind };
-  if (answer.contentHash !== null && answer.contentHash !== contentHash) {
-    noted("Plivex answered another contentHash than this machine's");
+  const result = await publish(name, new Uint8Array(archive), category);
+  if (result.kind === 'name-taken') return { reason: 'skill-name-taken', reference };
+  if (result.kind === 'invalid') return { reason: 'skill-invalid', reference };
+  if (result.kind !== 'ok') return { reason: result.kind };
+  if (result.contentHash !== null && result.contentHash !== contentHash) {
+    logProblem("Plivex answered another contentHash than this machine's");
   }
-  const { id: marketId } = answer;
+  const { id: marketId } = result;
   await links.putPublishedSkill(plan.workspace, name, { marketId, contentHash, category });
   const outcome = reason === 'own-update' ? 'updated' : 'new';
   log(`published own skill ${name} as ${marketId} (${outcome})`);

@@ -3,7 +3,7 @@ import { isOneOf, isRecord, isText, nonEmptyText, parseEach } from '../../common
 import type { HarnessApi } from '../../harness/index.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 
-/** One of the person's own assistants, as the agent keeps it. */
+/** One of the user's own assistants, as the harness stores it. */
 export interface UploadSourceRecord {
   readonly id: string;
   readonly name: string;
@@ -11,7 +11,7 @@ export interface UploadSourceRecord {
   readonly instructions: string;
   readonly connectorIds: readonly string[];
   readonly skillNames: readonly string[];
-  /** Those that the agent brings itself. */
+  /** Skills that are part of the harness. */
   readonly builtinSkillNames?: readonly string[];
   readonly materials: readonly UploadMaterial[];
 }
@@ -19,7 +19,7 @@ export interface UploadSourceRecord {
 export interface UploadMaterial {
   readonly source: 'local' | 'my-files' | 'team-space';
   readonly kind: MaterialKind;
-  /** A path of this computer, or the id of a cloud file. */
+  /** Path on this computer, or id of a cloud file. */
   readonly ref: string;
   readonly purpose: string;
   readonly name?: string;
@@ -35,6 +35,7 @@ export type HarnessRecordReader = (assistantId: string) => Promise<HarnessRecord
 const SOURCES = ['local', 'my-files', 'team-space'] as const;
 const UPLOAD_SOURCE_PATH = '/api/desktop-assistant.upload-source';
 
+/** Returns the key of a material in the maps of an upload. */
 export function materialKey({
   source,
   kind,
@@ -43,7 +44,7 @@ export function materialKey({
   return `${source}:${kind}:${ref}`;
 }
 
-/** Asks the running agent. Never fails. */
+/** Reads an assistant from the running harness. Never rejects. */
 export function createHarnessRecordReader(ask: HarnessApi): HarnessRecordReader {
   const failed = (problem: string): HarnessRecord => ({
     kind: 'unavailable',
@@ -67,7 +68,7 @@ export function createHarnessRecordReader(ask: HarnessApi): HarnessRecordReader 
       if (!isRecord(body) || !('assistant' in body)) return failed(' answered an unexpected shape');
       const { assistant, builtinSkillNames } = body;
       if (builtinSkillNames === undefined) return { kind: 'ok', assistant };
-      if (!parseEach(builtinSkillNames, textOf)) {
+      if (!parseEach(builtinSkillNames, parseText)) {
         return { kind: 'unavailable', message: 'Harness returned invalid bundled skill names' };
       }
       return {
@@ -80,7 +81,7 @@ export function createHarnessRecordReader(ask: HarnessApi): HarnessRecordReader 
   };
 }
 
-/** Nothing unless every field is as it has to be. */
+/** Returns undefined if any field is invalid. */
 export function parseUploadSourceRecord(value: unknown): UploadSourceRecord | undefined {
   if (!isRecord(value) || value.source !== 'personal') return undefined;
   const { id, description, instructions } = value;
@@ -111,11 +112,11 @@ function parseMaterial(value: unknown): UploadMaterial | undefined {
   const name = nonEmptyText(value.name);
   if (!isOneOf(SOURCES, source) || !isOneOf(MATERIAL_KINDS, kind)) return undefined;
   if (!ref || !isText(purpose)) return undefined;
-  // Colleagues' apps know it in one line only.
+  // Colleagues' apps accept only a single line.
   const line = purpose.trim().replace(/[\r\n]+/g, ' ');
   return { source, kind, ref, purpose: line, ...(name && { name }) };
 }
 
-function textOf(value: unknown): string | undefined {
+function parseText(value: unknown): string | undefined {
   return isText(value) ? value : undefined;
 }

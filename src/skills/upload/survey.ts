@@ -9,13 +9,13 @@ import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 import { MAX_SYNCED_FILE_BYTES } from '../materials/records.ts';
-import type { SentContents, UploadLink } from './links.ts';
+import type { SentHashes, UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
-import type { Amount } from './records.ts';
+import type { FileTotals } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
 import { createTargetNames } from './target-names.ts';
 
-/** What one material holds, as an upload would send it. */
+/** The files of one material, as an upload would send them. */
 export type MaterialSurvey =
   | { readonly kind: 'files'; readonly name: string; readonly files: readonly SurveyedFile[] }
   /** `folder` is the path of a subfolder that cannot be opened. */
@@ -24,9 +24,9 @@ export type MaterialSurvey =
   | { readonly kind: 'unavailable' };
 
 export interface SurveyedFile {
-  /** The names that lead to it from the material on; none when it is the material itself. */
+  /** Folder names below the material, then the file name. Empty if the material is the file. */
   readonly segments: readonly string[];
-  /** The same as Team Space will have them. */
+  /** The same names as Team Space will have them. */
   readonly target: readonly string[];
   readonly size: number;
   readonly origin:
@@ -34,14 +34,14 @@ export interface SurveyedFile {
     | { readonly kind: 'my-files'; readonly node: MyFileNode };
 }
 
-/** By the material's key, where each has one. */
+/** Everything that a plan needs to know about the materials. The keys are those of `materialKey`. */
 export interface MaterialFacts {
   readonly surveys: ReadonlyMap<string, MaterialSurvey>;
-  /** Absent when nobody can tell what is there now. */
+  /** Undefined if Team Space could not be listed. */
   readonly teamSpace?: TeamSpaceFacts;
-  /** What an upload would send. */
-  readonly pending: ReadonlyMap<string, Amount>;
-  /** Changes with what a material holds. */
+  /** The files that Team Space does not have yet. */
+  readonly pending: ReadonlyMap<string, FileTotals>;
+  /** Hash of each material's files. */
   readonly revisions: ReadonlyMap<string, string>;
 }
 
@@ -64,23 +64,24 @@ const MAX_UPLOAD_FILE_BYTES = MAX_SYNCED_FILE_BYTES;
 /** Folders of the operating system at the top of a drive. Users cannot open them. */
 const SYSTEM_FOLDERS: readonly string[] = ['lost+found', 'System Volume Information'];
 
+/** Lists and hashes the materials that are not in Team Space. */
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
-  { link, contents }: { readonly link: UploadLink | undefined; readonly contents: SentContents },
+  { link, contents }: { readonly link: UploadLink | undefined; readonly contents: SentHashes },
   log: Log,
 ): Promise<MaterialFacts> {
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
   const surveys = new Map<string, MaterialSurvey>();
-  const nothing = { pending: new Map(), revisions: new Map() };
-  if (wanted.length === 0) return { surveys, ...nothing };
+  const noChanges = { pending: new Map(), revisions: new Map() };
+  if (wanted.length === 0) return { surveys, ...noChanges };
 
-  const [team, mine] = await Promise.all([
+  const [teamSpace, myFiles] = await Promise.all([
     spaces.teamSpace.list(),
     wanted.some(({ source }) => source === 'my-files') ? spaces.myFiles.list() : undefined,
   ]);
-  const myTree = mine?.kind === 'live' ? createNodeTree(mine.listing.nodes) : undefined;
-  const usage = team.kind === 'live' ? team.listing.usage : undefined;
+  const myTree = myFiles?.kind === 'live' ? createNodeTree(myFiles.listing.nodes) : undefined;
+  const usage = teamSpace.kind === 'live' ? teamSpace.listing.usage : undefined;
   const maxFileBytes = Math.min(
     usage?.maxFileBytes || MAX_UPLOAD_FILE_BYTES,
     MAX_UPLOAD_FILE_BYTES,
@@ -92,10 +93,10 @@ export async function surveyMaterials(
         : surveyMyFiles(material, myTree);
     surveys.set(materialKey(material), survey);
   }
-  if (team.kind !== 'live' || !usage) return { surveys, ...nothing };
+  if (teamSpace.kind !== 'live' || !usage) return { surveys, ...noChanges };
 
-  const tree = createNodeTree(team.listing.nodes);
-  const pending = new Map<string, Amount>();
+  const tree = createNodeTree(teamSpace.listing.nodes);
+  const pending = new Map<string, FileTotals>();
   const revisions = new Map<string, string>();
   for (const [key, survey] of surveys) {
     if (survey.kind !== 'files') continue;
@@ -106,15 +107,15 @@ export async function surveyMaterials(
     surveys.set(key, { ...survey, files });
     revisions.set(key, revisionOf(files));
     const earlier = link?.materials.get(key);
-    const isThere = (file: SurveyedFile) =>
+    const isUploaded = (file: SurveyedFile) =>
       isAlreadyUploaded(file, tree.find(earlier, file.target), contents);
-    pending.set(key, amountOf(files.filter((file) => !isThere(file))));
+    pending.set(key, totalsOfFiles(files.filter((file) => !isUploaded(file))));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
   return { surveys, teamSpace: { remainingBytes, maxFileBytes, tree }, pending, revisions };
 }
 
-/** What a material adds to Team Space. A new version of the same size adds nothing. */
+/** Returns how much storage a material needs. A new version of the same size needs none. */
 export function newBytesOf(
   files: readonly SurveyedFile[],
   earlier: string | undefined,
@@ -124,33 +125,33 @@ export function newBytesOf(
     const node = tree.find(earlier, target);
     return node?.kind !== 'file' || node.byteSize !== size;
   };
-  return amountOf(files.filter(isNew)).byteSize;
+  return totalsOfFiles(files.filter(isNew)).byteSize;
 }
 
-export function amountOf(files: readonly SurveyedFile[]): Amount {
+export function totalsOfFiles(files: readonly SurveyedFile[]): FileTotals {
   return { fileCount: files.length, byteSize: files.reduce((sum, { size }) => sum + size, 0) };
 }
 
 /**
- * Whether the file in Team Space is this one, or was when it was sent: a colleague has changed it since,
- * and keeps that until it changes here too.
+ * Returns true if Team Space has this file, or had it after an earlier upload. In that case a
+ * colleague has changed it there, and the change stays until the local file changes too.
  */
 export function isAlreadyUploaded(
   file: SurveyedFile,
   node: MyFileNode | undefined,
-  contents: SentContents,
+  contents: SentHashes,
 ): boolean {
   const hash = contentHashOf(file);
   if (hash === undefined || node?.kind !== 'file') return false;
   return hash === node.sha256 || hash === contents.get(node.id);
 }
 
-/** Of its content; nothing for a file that is too large to be sent, or cannot be read. */
+/** Returns undefined for a file that is too large or cannot be read. */
 export function contentHashOf({ origin }: SurveyedFile): string | undefined {
   return origin.kind === 'local' ? origin.sha256 : (origin.node.sha256 ?? undefined);
 }
 
-/** One that another program holds stays without: the upload names it when it still cannot be read. */
+/** Adds no hash to an unreadable file, so that the upload can try again and report its name. */
 async function withHash(file: SurveyedFile): Promise<SurveyedFile> {
   const { origin } = file;
   if (origin.kind !== 'local') return file;
@@ -171,7 +172,7 @@ async function surveyLocal({ kind, ref }: UploadMaterial, log: Log): Promise<Mat
   const stats = await lstat(ref).catch(() => undefined);
   const name = basename(ref) || ref;
   if (kind === 'file') {
-    return stats?.isFile() ? whole(name, [localFile([], ref, stats)]) : { kind: 'missing' };
+    return stats?.isFile() ? toSurvey(name, [localFile([], ref, stats)]) : { kind: 'missing' };
   }
   if (!stats?.isDirectory()) return { kind: 'missing' };
   const files: FoundFile[] = [];
@@ -184,7 +185,7 @@ async function surveyLocal({ kind, ref }: UploadMaterial, log: Log): Promise<Mat
     if (!(error instanceof UnreadableFolderError)) throw error;
     return { kind: 'missing', ...(error.path && { folder: error.path }) };
   }
-  return whole(name, files);
+  return toSurvey(name, files);
 }
 
 /** Ends the survey of a folder: colleagues would get only a part of it. */
@@ -234,30 +235,30 @@ function surveyMyFiles({ kind, ref }: UploadMaterial, tree: NodeTree | undefined
   if (!tree) return { kind: 'unavailable' };
   const node = tree.get(ref);
   if (node?.kind !== kind) return { kind: 'missing' };
-  if (kind === 'file') return whole(node.name, [cloudFile([], node)]);
+  if (kind === 'file') return toSurvey(node.name, [cloudFile([], node)]);
   const files: FoundFile[] = [];
-  const entered = new Set<string>();
+  const visited = new Set<string>();
 
   function walk(folder: string, segments: readonly string[]): void {
-    if (entered.has(folder) || files.length > MAX_UPLOAD_FOLDER_FILES) return;
-    entered.add(folder);
+    if (visited.has(folder) || files.length > MAX_UPLOAD_FOLDER_FILES) return;
+    visited.add(folder);
     const inside = tree?.children(folder) ?? [];
     for (const child of inside.toSorted((one, other) => compareCodeUnits(one.name, other.name))) {
-      const place = [...segments, child.name];
-      if (child.kind === 'folder') walk(child.id, place);
-      else files.push(cloudFile(place, child));
+      const path = [...segments, child.name];
+      if (child.kind === 'folder') walk(child.id, path);
+      else files.push(cloudFile(path, child));
     }
   }
 
   walk(ref, []);
-  return whole(node.name, files);
+  return toSurvey(node.name, files);
 }
 
 function cloudFile(segments: readonly string[], node: MyFileNode): FoundFile {
   return { segments, size: node.byteSize ?? 0, origin: { kind: 'my-files', node } };
 }
 
-function whole(name: string, files: readonly FoundFile[]): MaterialSurvey {
+function toSurvey(name: string, files: readonly FoundFile[]): MaterialSurvey {
   if (files.length > MAX_UPLOAD_FOLDER_FILES) {
     return { kind: 'too-many-files', count: MAX_UPLOAD_FOLDER_FILES + 1 };
   }

@@ -20,16 +20,16 @@ export function findFreeName(name: string, isTaken: (name: string) => boolean): 
 }
 
 /**
- * For files that lie in one folder and below it, by the names that lead to each: where they go in Team
- * Space. Two names that would be one there stay two, and are the same at every upload.
+ * Returns a function that turns the path of a file in a material into its path in Team Space. Names
+ * that would be the same there get a number. The result is the same for every upload.
  */
 export function createTargetNames(): (names: readonly string[]) => readonly string[] {
-  /** By the place that they have here: what its entries are called there. */
-  const givenIn = onePerKey(() => new Map<string, string>());
+  /** For each local folder: the names of its entries in Team Space, by their local names. */
+  const namesIn = onePerKey(() => new Map<string, string>());
 
   return (names) =>
     names.map((name, depth) => {
-      const given = givenIn(names.slice(0, depth).join('\0'));
+      const given = namesIn(names.slice(0, depth).join('\0'));
       const taken = () => [...given.values()].map((other) => other.toLowerCase());
       const target =
         given.get(name) ?? findFreeName(folderSegment(name), (free) => taken().includes(free));

@@ -9,14 +9,17 @@ import {
 } from './write-client.ts';
 
 const FIELDS = {
-  ...{ name: 'Quotes', description: '', instructions: 'Ask first.' },
-  ...{ connectorIds: ['crm'], skills: ['m1'] },
+  name: 'Quotes',
+  description: '',
+  instructions: 'Ask first.',
+  connectorIds: ['crm'],
+  skills: ['m1'],
   materials: [{ kind: 'file', nodeId: 'n1', purpose: 'prices' }],
 } as const;
 
-/** Answers every request so, and notes what was asked. */
+/** Creates a server that always returns this response and records the requests. */
 function server(status: number, body?: object) {
-  const asked: unknown[] = [];
+  const requests: unknown[] = [];
   const access = {
     appOrigin: 'https://app.test',
     session: {
@@ -28,19 +31,19 @@ function server(status: number, body?: object) {
       url: string,
       { method, body: sent }: { method: string; body?: string | Uint8Array },
     ) {
-      asked.push([method, url.replace('https://app.test/s/juniper/api', ''), sent]);
+      requests.push([method, url.replace('https://app.test/s/juniper/api', ''), sent]);
       if (status === 0) throw new Error('No connection');
       return { status, text: async () => JSON.stringify(body) ?? '' };
     },
   };
   return {
-    asked,
+    requests,
     client: createWorkspaceAssistantsWriteClient(access),
     publish: createSkillPublishClient(access),
   };
 }
 
-test('each answer to a write is told apart', async () => {
+test('distinguishes the responses to a write', async () => {
   const update = { id: 'a1', expectedUpdatedAt: 'v1' };
   const reference = { kind: 'skill', id: 'm1' };
   const changed = {
@@ -71,17 +74,17 @@ test('each answer to a write is told apart', async () => {
   }
   assert.deepEqual(await server(404).client.write(FIELDS), { kind: 'failed' });
 
-  const { client, asked } = server(500);
+  const { client, requests } = server(500);
   await client.write(FIELDS, update);
   await client.write(FIELDS, { ...update, expectedUpdatedAt: null });
   const body = { ...FIELDS, origin: 'desk_upload' };
-  assert.deepEqual(asked, [
+  assert.deepEqual(requests, [
     ['PUT', '/assistants/a1', JSON.stringify({ ...body, expectedUpdatedAt: 'v1' })],
     ['PUT', '/assistants/a1', JSON.stringify(body)],
   ]);
 });
 
-test('what is read of an assistant is what an update is compared with', async () => {
+test('compares an update with the assistant on the server', async () => {
   const kept = { ...FIELDS, id: 'a1', updatedAt: 'v1', updatedBy: { id: 'mei', name: 'Mei' } };
   const read = await server(200, { assistant: { ...kept, skills: ['m1', 2] } }).client.read('a1');
   assert.ok(read.kind === 'ok');
@@ -94,7 +97,7 @@ test('what is read of an assistant is what an update is compared with', async ()
   assert.deepEqual(await server(404).client.list(), { kind: 'failed' });
 });
 
-test('a market that has the name says so by its code, older ones in words', async () => {
+test('recognizes a name that is taken by its code, or on older servers by the message', async () => {
   const cases = [
     [201, { id: 'm1' }, 'ok'],
     [201, {}, 'failed'],

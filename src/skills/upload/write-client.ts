@@ -1,31 +1,30 @@
 import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
-
 import type { AssistantConflict, FaultyReference, NamedRecord } from './records.ts';
 
-/** What an upload writes into the workspace. */
+/** The fields of an assistant that an upload writes. */
 export interface AssistantFields {
   readonly name: string;
   readonly description: string;
   readonly instructions: string;
   readonly connectorIds: readonly string[];
-  /** Their ids in the market. */
+  /** Market ids. */
   readonly skills: readonly string[];
   readonly materials: readonly AssistantMaterial[];
 }
 
 export interface AssistantMaterial {
   readonly kind: MaterialKind;
-  /** In Team Space. */
+  /** Id in Team Space. */
   readonly nodeId: string;
   readonly purpose: string;
 }
 
-/** An assistant as the server has it now. */
+/** The current state of an assistant on the server. */
 export interface AssistantDetail extends AssistantFields {
   readonly id: string;
-  /** Its version, in the server's words: kept and sent back, never read. */
+  /** Version of the content. Only the server understands it. */
   readonly contentUpdatedAt: string | null;
   readonly contentUpdatedBy: NamedRecord | null;
   readonly createdAt: string | null;
@@ -48,18 +47,18 @@ export type AssistantWriteResult =
   | { readonly kind: 'invalid-reference'; readonly reference: FaultyReference }
   | { readonly kind: AssistantReadFailure | 'profile-incomplete' | 'assistant-gone' };
 
-/** An assistant to update, as long as it has that version; null takes any. */
+/** The assistant to update, if it still has the expected version. Null allows any version. */
 export interface AssistantWriteTarget {
   readonly id: string;
   readonly expectedUpdatedAt: string | null;
 }
 
-/** The workspace's assistants, one by one. Never fails. */
+/** Reads and writes single assistants of the workspace. Never rejects. */
 export interface AssistantsWriteClient {
   read(id: string): Promise<AssistantReadResult>;
-  /** All of them by name, which several may share. */
+  /** Lists all assistants. Several may have the same name. */
   list(): Promise<AssistantListResult>;
-  /** Without a target, a new one. */
+  /** Creates an assistant, or updates the target if there is one. */
   write(fields: AssistantFields, target?: AssistantWriteTarget): Promise<AssistantWriteResult>;
 }
 
@@ -75,18 +74,21 @@ export function createWorkspaceAssistantsWriteClient(
     path: readonly string[],
     request: { readonly method?: 'POST' | 'PUT'; readonly body?: Body } = {},
   ) {
-    const asked = { path: ['assistants', ...path], timeoutMs: TIMEOUT_MS, ...request };
-    const answer = await askAppServer(access, asked);
-    if (answer.kind === 'answered') return answer;
-    if (answer.kind === 'signed-out') return answer.kind;
-    return answer.kind === 'timeout' ? 'failed' : 'offline';
+    const response = await askAppServer(access, {
+      path: ['assistants', ...path],
+      timeoutMs: TIMEOUT_MS,
+      ...request,
+    });
+    if (response.kind === 'answered') return response;
+    if (response.kind === 'signed-out') return response.kind;
+    return response.kind === 'timeout' ? 'failed' : 'offline';
   }
 
   async function get(path: readonly string[]): Promise<Body | AssistantReadFailure | 'gone'> {
-    const answer = await ask(path);
-    if (isText(answer)) return answer;
-    if (answer.ok) return answer.body ?? 'failed';
-    return READ_FAILURES.get(answer.status) ?? 'failed';
+    const response = await ask(path);
+    if (isText(response)) return response;
+    if (response.ok) return response.body ?? 'failed';
+    return READ_FAILURES.get(response.status) ?? 'failed';
   }
 
   return Object.freeze<AssistantsWriteClient>({
@@ -109,7 +111,7 @@ export function createWorkspaceAssistantsWriteClient(
     async write(fields, target) {
       const { name, description, instructions, connectorIds, skills, materials } = fields;
       const expectedUpdatedAt = target?.expectedUpdatedAt ?? null;
-      const answer = await ask(target ? [target.id] : [], {
+      const response = await ask(target ? [target.id] : [], {
         method: target ? 'PUT' : 'POST',
         body: {
           name,
@@ -122,8 +124,8 @@ export function createWorkspaceAssistantsWriteClient(
           ...(expectedUpdatedAt !== null && { expectedUpdatedAt }),
         },
       });
-      if (isText(answer)) return { kind: answer };
-      const { status, ok, body } = answer;
+      if (isText(response)) return { kind: response };
+      const { status, ok, body } = response;
       if (!ok) return writeFailureOf(status, body ?? {}, target !== undefined);
       const written = body?.assistant;
       const id = isRecord(written) && nonEmptyText(written.id);
@@ -157,15 +159,15 @@ function writeFailureOf(status: number, body: Body, isUpdate: boolean): Assistan
 
 function conflictOf({ changedFields, assistant }: Body): AssistantConflict {
   return {
-    changedFields: textsOf(changedFields),
+    changedFields: parseTexts(changedFields),
     ...lastChangeOf(isRecord(assistant) ? assistant : {}),
   };
 }
 
-/** Who has changed what it says, and when. Older servers only know of changes to anything. */
+/** Returns who has last changed the content. Older servers only tell the last change of any kind. */
 function lastChangeOf(assistant: Body) {
   return {
-    updatedBy: personOf(assistant.contentUpdatedBy) ?? personOf(assistant.updatedBy),
+    updatedBy: parseMember(assistant.contentUpdatedBy) ?? parseMember(assistant.updatedBy),
     updatedAt:
       nonEmptyText(assistant.contentUpdatedAt) ?? nonEmptyText(assistant.updatedAt) ?? null,
   };
@@ -182,33 +184,33 @@ function parseAssistant(value: unknown): AssistantDetail | undefined {
     name,
     description: isText(description) ? description : '',
     instructions: isText(instructions) ? instructions : '',
-    connectorIds: textsOf(value.connectorIds),
-    skills: textsOf(value.skills),
-    materials: Array.isArray(value.materials) ? value.materials.flatMap(materialOf) : [],
+    connectorIds: parseTexts(value.connectorIds),
+    skills: parseTexts(value.skills),
+    materials: Array.isArray(value.materials) ? value.materials.flatMap(parseMaterial) : [],
     contentUpdatedAt: updatedAt,
     contentUpdatedBy: updatedBy,
     createdAt: nonEmptyText(value.createdAt) ?? null,
-    lastUploadedBy: personOf(value.lastUploadedBy),
+    lastUploadedBy: parseMember(value.lastUploadedBy),
   };
 }
 
-function materialOf(value: unknown): readonly AssistantMaterial[] {
+function parseMaterial(value: unknown): readonly AssistantMaterial[] {
   if (!isRecord(value)) return [];
   const { kind, nodeId, purpose } = value;
   if (!isOneOf(MATERIAL_KINDS, kind) || !isText(nodeId)) return [];
   return [{ kind, nodeId, purpose: isText(purpose) ? purpose : '' }];
 }
 
-function textsOf(value: unknown): readonly string[] {
+function parseTexts(value: unknown): readonly string[] {
   return Array.isArray(value) ? value.filter(isText) : [];
 }
 
-function personOf(value: unknown): NamedRecord | null {
+function parseMember(value: unknown): NamedRecord | null {
   const id = isRecord(value) && nonEmptyText(value.id);
   return id ? { id, name: nonEmptyText(value.name) ?? '' } : null;
 }
 
-/** What an update would change, by the names of the fields. */
+/** Returns the names of the fields that an update would change. */
 export function changedFieldsOf(
   assistant: AssistantDetail,
   fields: AssistantFields,

@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
 import { exists } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
-import { describedSkill, readFrontmatter } from '../archives/frontmatter.ts';
+import { readFrontmatter, skillFromFrontmatter } from '../archives/frontmatter.ts';
 import { isSkillName } from '../archives/limits.ts';
 import type { SkillProblem } from './records.ts';
 
@@ -28,7 +28,7 @@ export function parseSkillText(text: string): ParsedSkill {
   if (facts.kind === 'invalid') {
     return { ok: false, reasons: [{ code: 'invalid-yaml', detail: facts.message }] };
   }
-  const skill = describedSkill(facts);
+  const skill = skillFromFrontmatter(facts);
   if (skill) return { ok: true, skill };
   const { name, description } = facts;
   const reasons: SkillProblem[] = [];

@@ -8,7 +8,7 @@ export interface TextExcerpt {
   readonly truncated: boolean;
 }
 
-export type TextRead =
+export type TextReadResult =
   | ({ readonly kind: 'read' } & TextExcerpt)
   | { readonly kind: 'missing' | 'not-a-file' }
   | { readonly kind: 'failed'; readonly error: unknown };
@@ -17,7 +17,7 @@ export type TextRead =
  * The beginning of a text, whole characters of it. Links are followed, but only to a file: a project can
  * have one to a device, which may never answer or never end.
  */
-export async function readTextExcerpt(path: string, maxBytes: number): Promise<TextRead> {
+export async function readTextExcerpt(path: string, maxBytes: number): Promise<TextReadResult> {
   // Not on every system. Without it, opening a pipe waits until somebody writes to it.
   const { O_RDONLY, O_NONBLOCK = 0 } = constants;
   try {
