@@ -8,7 +8,7 @@ import { isRecord, isText } from '../../common/records.ts';
 import { checkWorkspaceAssistant, type WorkspaceAssistant } from './records.ts';
 import type { OnSkippedEntry } from './server-list.ts';
 
-/** The list as it was last fetched, and for whom. The agent reads this file: its form stays. */
+/** The last list from the server, with its owner. The harness reads this file, so its format is fixed. */
 export interface WorkspaceAssistantsCache {
   readonly version: typeof CACHE_VERSION;
   readonly userId: string;
@@ -17,7 +17,7 @@ export interface WorkspaceAssistantsCache {
   /** In milliseconds since 1970. */
   readonly fetchedAt: number;
   readonly assistants: readonly WorkspaceAssistant[];
-  /** The person may put assistants of their own into the workspace. */
+  /** True if the user may upload assistants to the workspace. */
   readonly canUpload?: true;
 }
 
@@ -27,9 +27,9 @@ export type WorkspaceAssistantsRead =
   | { readonly kind: 'present'; readonly cache: WorkspaceAssistantsCache };
 
 export interface WorkspaceAssistantsFile {
-  /** Afresh at each call. Never fails. */
+  /** Reads the file at each call. Never rejects. */
   read(): Promise<WorkspaceAssistantsRead>;
-  /** All at once, so that nothing comes between a look at who is signed in and the writing. */
+  /** Synchronous, so that the user cannot change between the check of the owner and the write. */
   write(cache: WorkspaceAssistantsCache): void;
   remove(): void;
 }
@@ -42,13 +42,13 @@ export function createWorkspaceAssistantsFile(
   logger: Log,
 ): WorkspaceAssistantsFile {
   const path = join(directory, WORKSPACE_ASSISTANTS_FILE);
-  /** Everybody reads the file often. */
-  const told = new Set<string>();
+  /** The file is read often, but each invalid entry is logged only once. */
+  const logged = new Set<string>();
 
-  function skipped(index: number, reason: string): void {
+  function logSkipped(index: number, reason: string): void {
     const line = `workspace assistants: skipped cached entry ${index} (${reason})`;
-    if (!told.has(line)) logger(line);
-    told.add(line);
+    if (!logged.has(line)) logger(line);
+    logged.add(line);
   }
 
   return Object.freeze<WorkspaceAssistantsFile>({
@@ -63,7 +63,7 @@ export function createWorkspaceAssistantsFile(
       }
       if (text === undefined) return { kind: 'absent' };
       try {
-        const cache = parseWorkspaceAssistantsCache(JSON.parse(text), skipped);
+        const cache = parseWorkspaceAssistantsCache(JSON.parse(text), logSkipped);
         if (cache) return { kind: 'present', cache };
         return { kind: 'unreadable', message: 'the cache is not one this version reads' };
       } catch (error) {
@@ -77,7 +77,7 @@ export function createWorkspaceAssistantsFile(
 
 function parseWorkspaceAssistantsCache(
   value: unknown,
-  skipped: OnSkippedEntry,
+  onSkipped: OnSkippedEntry,
 ): WorkspaceAssistantsCache | undefined {
   if (!isRecord(value) || value.version !== CACHE_VERSION) return undefined;
   const { version, userId, organizationId, slug, fetchedAt, canUpload } = value;
@@ -87,7 +87,7 @@ function parseWorkspaceAssistantsCache(
   const assistants: WorkspaceAssistant[] = [];
   for (const [index, entry] of value.assistants.entries()) {
     const assistant = checkWorkspaceAssistant(entry);
-    if (isText(assistant)) skipped(index, `invalid ${assistant}`);
+    if (isText(assistant)) onSkipped(index, `invalid ${assistant}`);
     else assistants.push(assistant);
   }
   return {

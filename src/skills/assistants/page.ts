@@ -1,7 +1,7 @@
 import type { PageChannel } from '../../common/page-channel.ts';
 import { type WorkspaceAssistantsChange, workspaceAssistantsChanged } from './channels.ts';
 
-/** The page global `ravkWorkspaceAssistants`. The agent reads the list itself, from its file. */
+/** Creates the page global `ravkWorkspaceAssistants`. The harness reads the list from its file. */
 export function createWorkspaceAssistantsBridge(channel: PageChannel) {
   return Object.freeze({
     onChanged: (listener: (change: WorkspaceAssistantsChange) => void) =>

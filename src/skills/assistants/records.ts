@@ -1,16 +1,16 @@
 import { isCount, isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
 import { isSkillName } from '../archives/limits.ts';
 
-/** An assistant that colleagues have put into the workspace. The agent reads them from a file, too. */
+/** An assistant that a member has shared in the workspace. The harness reads them from a file. */
 export interface WorkspaceAssistant {
-  /** "ws:" and the server's own id. */
+  /** "ws:" followed by the id on the server. */
   readonly id: string;
   readonly source: 'workspace';
   readonly name: string;
   readonly description: string;
   readonly instructions: string;
   readonly connectorIds: readonly string[];
-  /** What people call the connectors, by id, as far as it is known. */
+  /** Names of the connectors by their ids, as far as they are known. */
   readonly connectorNames: Readonly<Record<string, string>>;
   readonly skillNames: readonly string[];
   readonly skills: readonly WorkspaceAssistantSkill[];
@@ -18,7 +18,7 @@ export interface WorkspaceAssistant {
   /** Both in milliseconds since 1970. */
   readonly createdAt: number;
   readonly updatedAt: number;
-  /** The version of what it says, in the server's words. */
+  /** Version of the content. Only the server understands it. */
   readonly contentUpdatedAt?: string;
 }
 
@@ -39,7 +39,7 @@ export interface WorkspaceAssistantMaterial {
 export const MATERIAL_KINDS = ['file', 'folder'] as const;
 export type MaterialKind = (typeof MATERIAL_KINDS)[number];
 
-/** The first field that is not as it has to be. */
+/** The first invalid field of an assistant. */
 export type AssistantFault =
   | 'entry is not an object'
   | 'id'
@@ -59,7 +59,7 @@ export type AssistantFault =
 export type DropReason = AssistantFault | 'too-many';
 
 export const MAX_ASSISTANTS = 200;
-/** In characters or entries. An assistant with more is left out, and colleagues never see it. */
+/** In characters, or in entries for a list. Assistants that exceed a limit are left out of the list. */
 export const MAX_LENGTHS = {
   name: 40,
   description: 120,
@@ -86,13 +86,13 @@ export function toWorkspaceAssistantId(plivexId: string): string {
   return WORKSPACE_ID_PREFIX + plivexId;
 }
 
-/** The server's own id of a workspace assistant; nothing for any other assistant. */
+/** Returns the id on the server of a workspace assistant, or undefined for any other assistant. */
 export function plivexAssistantIdOf(id: string): string | undefined {
   if (!id.startsWith(WORKSPACE_ID_PREFIX)) return undefined;
   return id.slice(WORKSPACE_ID_PREFIX.length) || undefined;
 }
 
-/** Holds for what the server sends and for what the file has kept. */
+/** Validates an assistant from the server or from the saved file. */
 export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | AssistantFault {
   if (!isRecord(value)) return 'entry is not an object';
   const { id, source, name, description, instructions, createdAt, updatedAt } = value;
@@ -132,14 +132,14 @@ export function checkWorkspaceAssistant(value: unknown): WorkspaceAssistant | As
   };
 }
 
-/** A text that names something: not empty, and in one line. */
-export function isOneLineText(value: unknown, longest = MAX_REFERENCE_LENGTH): value is string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-  return isTextWithin(value, longest) && value !== '' && !/[\0-\x1f\x7f]/.test(value);
+/** Checks for a text that is not empty and has no line breaks or other control characters. */
+export function isOneLineText(value: unknown, maxLength = MAX_REFERENCE_LENGTH): value is string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: it looks for control characters.
+  return isTextWithin(value, maxLength) && value !== '' && !/[\0-\x1f\x7f]/.test(value);
 }
 
-function isTextWithin(value: unknown, longest: number): value is string {
-  return isText(value) && value.length <= longest;
+function isTextWithin(value: unknown, maxLength: number): value is string {
+  return isText(value) && value.length <= maxLength;
 }
 
 function isSameList(value: unknown, expected: readonly string[]): boolean {
@@ -198,14 +198,14 @@ function parseMaterials(value: unknown): readonly WorkspaceAssistantMaterial[] |
   );
 }
 
-/** Nothing when one entry is not as it has to be, or two have the same key. */
+/** Returns undefined if an entry is invalid or two entries have the same key. */
 function parseList<Entry>(
   value: unknown,
-  longest: number,
+  maxLength: number,
   parse: (entry: unknown) => Entry | undefined,
   keyOf: (entry: Entry) => string,
 ): readonly Entry[] | undefined {
-  if (!Array.isArray(value) || value.length > longest) return undefined;
+  if (!Array.isArray(value) || value.length > maxLength) return undefined;
   const entries = parseEach(value, parse);
   return entries && new Set(entries.map(keyOf)).size === entries.length ? entries : undefined;
 }

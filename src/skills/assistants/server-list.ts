@@ -20,14 +20,14 @@ interface FetchedAssistants {
   readonly assistants: readonly WorkspaceAssistant[];
   /** The assistants that are left out, by their ids. */
   readonly dropped: ReadonlyMap<string, DropReason>;
-  /** The person may put assistants of their own into the workspace. */
+  /** True if the user may upload assistants to the workspace. */
   readonly canUpload: boolean;
 }
 
 export type DeskAssistantsResult =
   FetchedAssistants | { readonly kind: 'forbidden' | 'unavailable'; readonly message: string };
 
-/** Told of each entry that is left out: which one, and why. */
+/** Called for each entry that is left out, with the reason for the log. */
 export type OnSkippedEntry = (index: number, reason: string) => void;
 
 const DESK_ASSISTANTS_PATH = ['desk', 'assistants'];
@@ -39,22 +39,22 @@ export async function fetchDeskAssistants(
   options: { readonly slug: string; readonly signal: AbortSignal; readonly logger: Log },
 ): Promise<DeskAssistantsResult> {
   const { slug, signal, logger } = options;
-  const answer = await askAppServer(access, {
+  const response = await askAppServer(access, {
     path: DESK_ASSISTANTS_PATH,
     workspaceSlug: slug,
     timeoutMs: TIMEOUT_MS,
     signal,
     renewsToken: false,
   });
-  if (answer.kind === 'signed-out') return unavailable('The user has left the workspace');
-  if (answer.kind !== 'answered') {
+  if (response.kind === 'signed-out') return unavailable('The user has left the workspace');
+  if (response.kind !== 'answered') {
     return unavailable(
-      answer.kind === 'timeout'
+      response.kind === 'timeout'
         ? `The workspace assistants did not answer within ${TIMEOUT_MS} ms`
-        : `Could not reach the workspace assistants: ${describeError(answer.cause)}`,
+        : `Could not reach the workspace assistants: ${describeError(response.cause)}`,
     );
   }
-  const { status, ok } = answer;
+  const { status, ok } = response;
   if (status === 403) {
     const message = 'The workspace assistants answered 403 (not a member of this workspace)';
     return { kind: 'forbidden', message };
@@ -62,7 +62,7 @@ export async function fetchDeskAssistants(
   if (!ok) {
     return unavailable(`The workspace assistants answered ${status}`);
   }
-  const json = parseJson(answer.text);
+  const json = parseJson(response.text);
   if (!json) return unavailable('The workspace assistants answered with a non-JSON body');
   const list = parseDeskAssistants(json.value, (index, reason) =>
     logger(`workspace assistants: skipped entry ${index} (${reason})`),
@@ -80,7 +80,7 @@ function unavailable(message: string): DeskAssistantsResult {
 /** Returns the valid entries of a response, or undefined if it contains no list. */
 function parseDeskAssistants(
   body: unknown,
-  skipped: OnSkippedEntry,
+  onSkipped: OnSkippedEntry,
 ): Pick<FetchedAssistants, 'assistants' | 'dropped'> | undefined {
   if (!isRecord(body) || !Array.isArray(body.assistants)) return undefined;
   const kept = new Map<string, WorkspaceAssistant>();
@@ -88,16 +88,16 @@ function parseDeskAssistants(
   for (const [index, entry] of body.assistants.entries()) {
     const id = toWorkspaceAssistantId(String(Object(entry).id));
     if (kept.size === MAX_ASSISTANTS) {
-      skipped(index, 'more assistants than Desk keeps');
+      onSkipped(index, 'more assistants than Desk keeps');
       if (!kept.has(id)) dropped.set(id, 'too-many');
       continue;
     }
     const assistant = parseDeskAssistant(entry);
     if (isText(assistant)) {
-      skipped(index, `invalid ${assistant}`);
+      onSkipped(index, `invalid ${assistant}`);
       if (!kept.has(id)) dropped.set(id, assistant);
     } else if (kept.has(id)) {
-      skipped(index, 'repeated id');
+      onSkipped(index, 'repeated id');
     } else {
       kept.set(id, assistant);
     }
@@ -105,14 +105,14 @@ function parseDeskAssistants(
   return { assistants: [...kept.values()], dropped };
 }
 
-/** Forgives what does no harm, such as blanks around a name or a skill that is named twice. */
+/** Accepts small mistakes, such as spaces around a name or a skill that is listed twice. */
 function parseDeskAssistant(entry: unknown): WorkspaceAssistant | AssistantFault {
   if (!isRecord(entry)) return 'entry is not an object';
   const { id, connectorIds, contentUpdatedAt } = entry;
   if (!isPlivexId(id)) return 'id';
-  const skills = firstOfEach(entry.skills ?? [], 'name');
-  const materials = firstOfEach(entry.materials ?? [], 'nodeId');
-  // The server does not say when it was made.
+  const skills = withoutRepeats(entry.skills ?? [], 'name');
+  const materials = withoutRepeats(entry.materials ?? [], 'nodeId');
+  // The server does not send the time of creation, so this is used for both.
   const updatedAt = isText(entry.updatedAt) ? Date.parse(entry.updatedAt) : Number.NaN;
   return checkWorkspaceAssistant({
     id: toWorkspaceAssistantId(id),
@@ -144,8 +144,8 @@ function connectorNamesOf(names: unknown, ids: unknown): Readonly<Record<string,
   );
 }
 
-/** What is no list, and entries that are no objects, stay for the check to find. */
-function firstOfEach(list: unknown, key: 'name' | 'nodeId'): unknown {
+/** Removes repeated entries. Leaves invalid values for `checkWorkspaceAssistant` to report. */
+function withoutRepeats(list: unknown, key: 'name' | 'nodeId'): unknown {
   if (!Array.isArray(list)) return list;
   const seen = new Set<unknown>();
   return list.filter((entry) => {
@@ -159,6 +159,11 @@ function firstOfEach(list: unknown, key: 'name' | 'nodeId'): unknown {
 function toMaterial(entry: unknown): unknown {
   if (!isRecord(entry)) return entry;
   const { kind, nodeId: ref, name, purpose } = entry;
-  const words = { name: trimmed(name), purpose: trimmed(purpose ?? '') };
-  return { source: 'team-space', kind, ref, ...words };
+  return {
+    source: 'team-space',
+    kind,
+    ref,
+    name: trimmed(name),
+    purpose: trimmed(purpose ?? ''),
+  };
 }

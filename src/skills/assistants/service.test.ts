@@ -7,18 +7,18 @@ import { SIGNED_IN } from '../../account/test-session.ts';
 import { createWorkspaceAssistants } from './service.ts';
 
 const ENTRY = { id: 'a1', name: ' Quotes ', connectorIds: ['crm'], updatedAt: '2026-01-01T00:00Z' };
-const answer = (...assistants: readonly unknown[]) => ({ assistants });
+const response = (...assistants: readonly unknown[]) => ({ assistants });
 
-/** The service of somebody whose server answers what the test says: a body, a status, or nothing ever. */
+/** Creates the service with a server that returns a body or a status, or never responds. */
 function start(t: TestContext) {
   const folder = folderWith(t, {});
   const path = join(folder, 'workspace-assistants.json');
   const log: string[] = [];
-  const world = {
+  const state = {
     userId: 'mei' as string | null,
     organizationId: 'org-1' as string | null,
     slug: 'juniper' as string | null,
-    answer: answer(ENTRY) as object | number | 'silence',
+    response: response(ENTRY) as object | number | 'silence',
     requests: 0,
     changes: 0,
   };
@@ -28,19 +28,19 @@ function start(t: TestContext) {
     session: {
       getState: () => ({
         ...SIGNED_IN,
-        user: world.userId ? { id: world.userId } : undefined,
-        workspaceSlug: world.slug ?? undefined,
+        user: state.userId ? { id: state.userId } : undefined,
+        workspaceSlug: state.slug ?? undefined,
       }),
-      getAccessToken: async () => world.userId && `token of ${world.userId}`,
+      getAccessToken: async () => state.userId && `token of ${state.userId}`,
       refreshAccessToken: async () => null,
     },
-    getSignedInUserId: () => world.userId,
-    getOrganizationId: () => world.organizationId,
-    getWorkspaceSlug: async () => world.slug,
+    getSignedInUserId: () => state.userId,
+    getOrganizationId: () => state.organizationId,
+    getWorkspaceSlug: async () => state.slug,
     async request(url, { signal }) {
-      assert.equal(url, `https://app.test/s/${world.slug}/api/desk/assistants`);
-      world.requests += 1;
-      const given = world.answer;
+      assert.equal(url, `https://app.test/s/${state.slug}/api/desk/assistants`);
+      state.requests += 1;
+      const given = state.response;
       if (given === 'silence') {
         await new Promise((_, reject) => {
           signal?.addEventListener('abort', () => reject(signal.reason));
@@ -52,20 +52,20 @@ function start(t: TestContext) {
     },
     pollIntervalMs: 1000,
     logger: (line) => log.push(line.replace('workspace assistants: ', '')),
-    onChanged: () => void world.changes++,
+    onChanged: () => void state.changes++,
   });
   const ids = async () => {
     const read = await service.read();
     return read.kind === 'present' ? read.cache.assistants.map(({ id }) => id) : read.kind;
   };
-  return { service, world, log, path, ids };
+  return { service, state, log, path, ids };
 }
 
-test('a sound list is kept whole, and what is not sound is left out by name', async (t) => {
-  const { service, world, log, path } = start(t);
+test('keeps valid assistants, and logs which invalid ones it leaves out', async (t) => {
+  const { service, state, log, path } = start(t);
   const skill = { marketId: 'm1', name: 'price-list' };
   const material = { kind: 'file', nodeId: 'n1', name: ' Prices ', purpose: null };
-  world.answer = {
+  state.response = {
     canUpload: true,
     assistants: [
       {
@@ -120,7 +120,7 @@ test('a sound list is kept whole, and what is not sound is left out by name', as
     'skipped entry 6 (invalid skills)',
   ]);
 
-  // The file is checked more strictly, and each complaint is made once.
+  // The file is checked more strictly, and each problem is logged once.
   const cache = JSON.parse(readFileSync(path, 'utf8'));
   cache.assistants[0].connectorNames.other = 'Other';
   writeFileSync(path, JSON.stringify(cache));
@@ -131,9 +131,11 @@ test('a sound list is kept whole, and what is not sound is left out by name', as
   assert.deepEqual(log.slice(5), ['skipped cached entry 0 (invalid connectorNames)']);
 });
 
-test('a list that cannot be read leaves the last one, and the log says so once', async (t) => {
-  const { service, world, log, path, ids } = start(t);
-  world.answer = answer(...Array.from({ length: 201 }, (_, id) => ({ ...ENTRY, id: `a${id}` })));
+test('keeps the last list if the server fails, and logs only the first failure', async (t) => {
+  const { service, state, log, path, ids } = start(t);
+  state.response = response(
+    ...Array.from({ length: 201 }, (_, id) => ({ ...ENTRY, id: `a${id}` })),
+  );
   const full = await service.refresh();
   assert.ok(full.kind === 'updated');
   assert.deepEqual([...full.dropped], [['ws:a200', 'too-many']]);
@@ -141,18 +143,18 @@ test('a list that cannot be read leaves the last one, and the log says so once',
   assert.deepEqual(log.splice(0), ['skipped entry 200 (more assistants than Desk keeps)']);
   const before = readFileSync(path, 'utf8');
   for (const failure of [500, 502, { assistants: 'none' }]) {
-    world.answer = failure;
+    state.response = failure;
     assert.equal((await service.refresh()).kind, 'kept');
   }
   assert.equal(readFileSync(path, 'utf8'), before);
   assert.deepEqual(log.splice(0), ['The workspace assistants answered 500; keeping the last list']);
-  assert.equal(world.changes, 1);
-  world.answer = 403;
+  assert.equal(state.changes, 1);
+  state.response = 403;
   assert.deepEqual(await service.refresh(), { kind: 'updated', count: 0, dropped: new Map() });
   assert.deepEqual(await ids(), []);
   assert.match(log.join(), /no workspace assistants.*the list answers again/);
   await service.refresh();
-  assert.equal(world.changes, 2);
+  assert.equal(state.changes, 2);
 
   for (const [text, message] of [
     ['{"version":2}', /not one this version reads/],
@@ -164,32 +166,32 @@ test('a list that cannot be read leaves the last one, and the log says so once',
   }
 });
 
-test('nobody gets the list of somebody else', async (t) => {
-  const { service, world, log, path, ids } = start(t);
+test('never shows a user the list of another user or workspace', async (t) => {
+  const { service, state, log, path, ids } = start(t);
   await service.refresh();
-  world.answer = 'silence';
+  state.response = 'silence';
   const hanging = service.refresh();
   assert.equal(service.refresh(), hanging);
-  while (world.requests < 2) await new Promise(setImmediate);
+  while (state.requests < 2) await new Promise(setImmediate);
   await service.clearForSignOut();
   assert.equal(existsSync(path), false);
 
-  // The next person does not wait for an answer that was meant for the first.
-  world.userId = 'jonas';
-  world.answer = answer({ ...ENTRY, id: 'b1' });
+  // The next user does not wait for the response to the first one's request.
+  state.userId = 'jonas';
+  state.response = response({ ...ENTRY, id: 'b1' });
   assert.deepEqual(await service.refresh(), { kind: 'updated', count: 1, dropped: new Map() });
   assert.deepEqual(await hanging, { kind: 'kept', message: 'signed out during the read' });
   assert.deepEqual(await ids(), ['ws:b1']);
 
-  // Whatever has ended the session before, and also when the new list cannot be had.
+  // The old list is removed even if the new one cannot be loaded.
   for (const [change, reason] of [
     [{ userId: 'ann' }, /another user/],
     [{ organizationId: 'org-2' }, /organization changed/],
     [{ slug: 'harbour' }, /workspace changed/],
   ] as const) {
-    world.answer = answer(ENTRY);
+    state.response = response(ENTRY);
     await service.refresh();
-    Object.assign(world, change, { answer: 500 });
+    Object.assign(state, change, { response: 500 });
     await service.refresh();
     assert.equal(await ids(), 'absent');
     assert.match(log.join('\n'), reason);

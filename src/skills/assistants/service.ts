@@ -10,15 +10,15 @@ import {
 import type { DropReason } from './records.ts';
 import { fetchDeskAssistants } from './server-list.ts';
 
-/** Keeps the assistants of the person's workspace on this computer, where the agent reads them. */
+/** Keeps a copy of the workspace's assistants on this computer, where the harness reads them. */
 export interface WorkspaceAssistants {
-  /** Fetches them, and from then on again and again. Settles after the first time. */
+  /** Fetches the list now and then regularly. Settles after the first time. */
   start(): Promise<void>;
-  /** One at a time: whoever asks meanwhile gets the same answer. Never fails. */
+  /** Fetches the list, or joins a request that is already running. Never rejects. */
   refresh(): Promise<WorkspaceAssistantsRefresh>;
   /** Like refresh, but never returns a response that was requested before this call. */
   fetchLatest(): Promise<WorkspaceAssistantsRefresh>;
-  /** The person leaves, and nothing of their list may stay. */
+  /** Call on sign-out. Removes the list from this computer. */
   clearForSignOut(): Promise<void>;
   read(): Promise<WorkspaceAssistantsRead>;
   stop(): void;
@@ -31,7 +31,7 @@ export type WorkspaceAssistantsRefresh =
       /** The assistants that this app leaves out of the list, by their ids. */
       readonly dropped: ReadonlyMap<string, DropReason>;
     }
-  /** The last list stands, for this reason. */
+  /** The list could not be fetched, so the last one is kept. */
   | { readonly kind: 'kept'; readonly message: string };
 
 export interface WorkspaceAssistantsOptions extends AppServerAccess {
@@ -39,7 +39,7 @@ export interface WorkspaceAssistantsOptions extends AppServerAccess {
   /** Returns null once sign-out has begun, so that a refresh does not restore the user's list. */
   readonly getSignedInUserId: () => string | null;
   readonly getOrganizationId: () => string | null;
-  /** As the server says now. */
+  /** Asks the server. */
   readonly getWorkspaceSlug: () => Promise<string | null>;
   readonly pollIntervalMs: number;
   readonly logger: Log;
@@ -47,7 +47,7 @@ export interface WorkspaceAssistantsOptions extends AppServerAccess {
   readonly onChanged: () => void;
 }
 
-const GONE: WorkspaceAssistantsRefresh = {
+const SIGNED_OUT: WorkspaceAssistantsRefresh = {
   kind: 'kept',
   message: 'signed out during the read',
 };
@@ -61,10 +61,10 @@ export function createWorkspaceAssistants(
   let current: Refresh | undefined;
   let timer: NodeJS.Timeout | undefined;
   let stopped = false;
-  /** The last refresh has kept the old list, and the log has said so. */
+  /** True if the last refresh failed. The log reports only the first failure in a row. */
   let failing = false;
 
-  function tellChanged(): void {
+  function notifyChanged(): void {
     try {
       options.onChanged();
     } catch (error) {
@@ -72,13 +72,13 @@ export function createWorkspaceAssistants(
     }
   }
 
-  function drop(why: string): void {
+  function removeList(reason: string): void {
     file.remove();
-    tellChanged();
-    log(why);
+    notifyChanged();
+    log(reason);
   }
 
-  function keep(message: string): WorkspaceAssistantsRefresh {
+  function keepList(message: string): WorkspaceAssistantsRefresh {
     if (!failing) log(`${message}; keeping the last list`);
     failing = true;
     return { kind: 'kept', message };
@@ -104,36 +104,36 @@ export function createWorkspaceAssistants(
   async function refreshOnce(signal: AbortSignal): Promise<WorkspaceAssistantsRefresh> {
     const userId = getSignedInUserId();
     const accessToken = userId && (await options.session.getAccessToken());
-    /** After each wait somebody else may be there, with a list of their own. */
-    const isGone = () => signal.aborted || getSignedInUserId() !== userId;
-    if (isGone()) return GONE;
-    if (!userId || !accessToken) return keep('nobody is signed in with a live token');
+    /** Check after each wait, because the user may have changed. */
+    const hasLeft = () => signal.aborted || getSignedInUserId() !== userId;
+    if (hasLeft()) return SIGNED_OUT;
+    if (!userId || !accessToken) return keepList('nobody is signed in with a live token');
 
     const read = await file.read();
-    if (isGone()) return GONE;
+    if (hasLeft()) return SIGNED_OUT;
     let cached = read.kind === 'present' ? read.cache : undefined;
     const organizationId = options.getOrganizationId() ?? undefined;
     if (cached && cached.userId !== userId) {
-      drop('the cached list belonged to another user; dropped it');
+      removeList('the cached list belonged to another user; dropped it');
       cached = undefined;
     } else if (cached && differs(cached.organizationId, organizationId)) {
-      drop("the organization changed; dropped the previous workspace's list");
+      removeList("the organization changed; dropped the previous workspace's list");
       cached = undefined;
     }
 
     const slug = await options.getWorkspaceSlug();
-    if (isGone()) return GONE;
-    if (!slug) return keep('no workspace slug from /api/workspace');
+    if (hasLeft()) return SIGNED_OUT;
+    if (!slug) return keepList('no workspace slug from /api/workspace');
     if (cached && cached.slug !== slug) {
-      drop("the workspace changed; dropped the previous workspace's list");
+      removeList("the workspace changed; dropped the previous workspace's list");
       cached = undefined;
     }
 
-    const answer = await fetchDeskAssistants(options, { slug, signal, logger: options.logger });
-    if (isGone()) return GONE;
-    if (answer.kind === 'unavailable') return keep(answer.message);
-    if (answer.kind === 'forbidden') log(`${answer.message}; no workspace assistants`);
-    const assistants = answer.kind === 'ok' ? answer.assistants : [];
+    const fetched = await fetchDeskAssistants(options, { slug, signal, logger: options.logger });
+    if (hasLeft()) return SIGNED_OUT;
+    if (fetched.kind === 'unavailable') return keepList(fetched.message);
+    if (fetched.kind === 'forbidden') log(`${fetched.message}; no workspace assistants`);
+    const assistants = fetched.kind === 'ok' ? fetched.assistants : [];
     const fresh: WorkspaceAssistantsCache = {
       version: CACHE_VERSION,
       userId,
@@ -141,13 +141,13 @@ export function createWorkspaceAssistants(
       slug,
       fetchedAt: Date.now(),
       assistants,
-      ...(answer.kind === 'ok' && answer.canUpload && { canUpload: true }),
+      ...(fetched.kind === 'ok' && fetched.canUpload && { canUpload: true }),
     };
     file.write(fresh);
-    if (!cached || contentOf(cached) !== contentOf(fresh)) tellChanged();
+    if (!cached || contentOf(cached) !== contentOf(fresh)) notifyChanged();
     if (failing) log('the list answers again');
     failing = false;
-    const dropped = answer.kind === 'ok' ? answer.dropped : new Map();
+    const dropped = fetched.kind === 'ok' ? fetched.dropped : new Map();
     return { kind: 'updated', count: assistants.length, dropped };
   }
 
@@ -167,7 +167,7 @@ export function createWorkspaceAssistants(
       current?.abort.abort();
       current = undefined;
       failing = false;
-      drop('signed out; removed the cached list');
+      removeList('signed out; removed the cached list');
     },
     read: file.read,
     stop() {
@@ -183,12 +183,12 @@ interface Refresh {
   readonly result: Promise<WorkspaceAssistantsRefresh>;
 }
 
-/** Where one of them is not known, nothing tells them apart. */
+/** Returns false if one of them is not known. */
 function differs(known: string | undefined, now: string | undefined): boolean {
   return known !== undefined && now !== undefined && known !== now;
 }
 
-/** What people see of a list. When it was fetched is no news to them. */
+/** Returns everything that users see of a list, to find out whether it has changed. */
 function contentOf({ userId, slug, assistants, canUpload }: WorkspaceAssistantsCache): string {
   return JSON.stringify({ userId, slug, assistants, canUpload: canUpload === true });
 }

@@ -2,7 +2,7 @@ import { pageRequest } from '../../common/page-channel.ts';
 import type { MaterialKind } from '../assistants/records.ts';
 import type { MaterialSyncEntry, MaterialSyncItem } from './records.ts';
 
-/** A path that the person has chosen, and the proof of it for the agent. */
+/** A path that the user has picked, with a signature that the harness checks. */
 export interface PickedMaterial {
   readonly kind: MaterialKind;
   readonly path: string;

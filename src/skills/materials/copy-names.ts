@@ -2,7 +2,7 @@ import { numberFileName, shortenFileName, truncateFileName } from '../../common/
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 
-/** A file of the cloud, and its place in the copy: relative, with "/". */
+/** A cloud file, and its path in the copy with "/" between folders. */
 export interface CopyTarget {
   readonly node: MyFileNode;
   readonly path: string;
@@ -23,14 +23,14 @@ function withoutEndingDots(name: string): string {
   return end < 0 ? name : name.slice(0, end);
 }
 
-/** The files in a folder and all folders below it, in the same order and by the same names each time. */
+/** Lists all files below a folder. The order and the names are the same each time. */
 export function filesUnder(nodes: readonly MyFileNode[], folderId: string): readonly CopyTarget[] {
   const children = Map.groupBy(nodes, ({ parentId }) => parentId);
-  const entered = new Set<string>();
+  const visited = new Set<string>();
 
   function list(folder: string, prefix: string): readonly CopyTarget[] {
-    if (entered.has(folder)) return [];
-    entered.add(folder);
+    if (visited.has(folder)) return [];
+    visited.add(folder);
     const taken = new Set<string>();
     const inside = (children.get(folder) ?? []).toSorted((one, other) =>
       compareCodeUnits(one.name, other.name),

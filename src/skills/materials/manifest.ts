@@ -7,14 +7,14 @@ import { isSha256, sha256Of } from '../../common/sha256.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 
-/** What the copy of one material holds. The agent reads this file: its form stays. */
+/** Describes the copy of one material. The harness reads this file, so its format is fixed. */
 export interface SyncedCopyManifest {
   readonly kind: MaterialKind;
-  /** Of the copied file or folder. */
+  /** Name of the copied file or folder. */
   readonly rootName: string;
-  /** By their paths in the folder; of a file, by the root name. */
+  /** Keys are the paths in the folder. For a single file, the key is the root name. */
   readonly files: ReadonlyMap<string, CopiedFileVersion>;
-  /** How many files were left out because there are too many. */
+  /** Number of files beyond the limit for a folder, which were not copied. */
   readonly overLimit: number;
 }
 
@@ -47,7 +47,7 @@ export function isSameVersion(
   );
 }
 
-/** Changes with every file that is added, removed or replaced. */
+/** Returns a hash that changes if a file is added, removed or replaced. */
 export function revisionOf({
   kind,
   rootName,
@@ -58,7 +58,7 @@ export function revisionOf({
   return sha256Of(JSON.stringify(sorted));
 }
 
-/** Nothing when there is none that can be read. */
+/** Returns undefined if there is no valid manifest. */
 export async function readCopyManifest(
   path: string,
   log: Log,
@@ -95,7 +95,7 @@ function parseManifest(value: unknown): SyncedCopyManifest | undefined {
   return { kind, rootName, files: new Map(records), overLimit: left };
 }
 
-/** What the record names is removed one day, and others can write to it. */
+/** Other programs can change the manifest, and the app later deletes the files that it lists. */
 function staysInside(path: string): boolean {
   return path.split(/[\\/]/).every((part) => !['', '.', '..'].includes(part));
 }

@@ -17,21 +17,22 @@ import {
   writeRevocations,
 } from './revocations.ts';
 
-/** The copies that one owner has of one file space, and what they may no longer read of it. */
+/** One owner's copies of files in one file space, and the markers for files that were revoked. */
 export interface OwnerCopies {
-  /** Where the copy of an item lies, and what it holds. */
+  /** Returns the paths for the copy of an item, whether or not it exists. */
   locationOf(item: CopiedItem): CopyLocation;
   revocations(): Promise<Revocations>;
-  /** By what was marked: ids of cloud files, and "copy:" with an item's key. */
+  /** Removes markers. The values are ids of cloud files and texts from `copyMarker`. */
   unrevoke(values: readonly string[]): Promise<void>;
-  /** Never fails: what stays is told in the log, and may not be read all the same. */
+  /** Deletes a copy. Never rejects: failures are logged. */
   withdraw(key: string): Promise<void>;
-  /** Withdraws copies of what is no longer there. The owner may go meanwhile, which ends it. */
+  /** Deletes copies of files that are no longer in the listing. Stops if the user signs out. */
   withdrawDeleted(nodes: readonly MyFileNode[], isOwner: () => boolean): Promise<void>;
-  /** The space lets the owner read nothing any more. */
+  /** Call when the owner may no longer read the space. Deletes all copies. */
   withdrawAll(): Promise<void>;
+  /** Marks these files and folders, and deletes their copies. */
   revoke(ids: readonly string[]): Promise<void>;
-  /** Withdraws once more what should have gone. */
+  /** Deletes copies again that are marked but still there. */
   retryWithdrawals(isOwner: () => boolean): Promise<void>;
   hasCopies(): Promise<boolean>;
 }
@@ -42,7 +43,7 @@ export interface CopiedItem {
 }
 
 export interface CopyLocation {
-  /** Names the copy, whatever its file or folder is called. */
+  /** Does not depend on the name of the file or folder. */
   readonly key: string;
   readonly content: string;
   readonly manifest: string;
@@ -50,6 +51,7 @@ export interface CopyLocation {
 
 const COPY_NAME = /^([\da-f]{32})(?:\.json)?$/;
 
+/** Returns the value that marks a whole copy as revoked. */
 export function copyMarker(key: string): string {
   return `copy:${key}`;
 }
@@ -60,21 +62,21 @@ export function createOwnerCopies(
   log: Log,
 ): OwnerCopies {
   const directory = join(spaceDirectory, 'materials', ownerFolder(owner));
-  const placeAt = (key: string): CopyLocation => ({
+  const locationAt = (key: string): CopyLocation => ({
     key,
     content: join(directory, key),
     manifest: join(directory, `${key}.json`),
   });
 
-  /** A link may have taken the folder's place, and nothing is removed elsewhere. */
-  async function checkPlace(): Promise<void> {
-    const [space, place] = await Promise.all([realpath(spaceDirectory), realpath(directory)]);
-    if (space === place || !isWithin(space, place)) {
+  /** Throws if a symbolic link leads out of the space, where nothing may be deleted. */
+  async function checkDirectory(): Promise<void> {
+    const [space, target] = await Promise.all([realpath(spaceDirectory), realpath(directory)]);
+    if (space === target || !isWithin(space, target)) {
       throw new Error('Material cleanup directory escapes its space');
     }
   }
 
-  /** Answers those markers alone. */
+  /** Adds markers. Returns only the new ones. */
   async function mark(values: readonly string[]): Promise<Revocations> {
     const markers = markersOf(values);
     await writeRevocations(directory, markers.union(await readRevocations(directory)));
@@ -82,9 +84,9 @@ export function createOwnerCopies(
   }
 
   async function withdraw(key: string): Promise<void> {
-    const { content, manifest } = placeAt(key);
+    const { content, manifest } = locationAt(key);
     try {
-      await checkPlace();
+      await checkDirectory();
       await removeTree(content);
       await removeTree(manifest);
     } catch (error) {
@@ -93,13 +95,13 @@ export function createOwnerCopies(
     }
   }
 
-  /** One after the other, with the ids of the files in it. A killed run may have left one without a record. */
+  /** Yields each copy with the ids of its files. After a crash, a copy may have no manifest. */
   async function* copies(): AsyncGenerator<readonly [key: string, fileIds: readonly string[]]> {
     const names = (await unlessMissing(readdir(directory))) ?? [];
     const keys = new Set(names.map((name) => COPY_NAME.exec(name)?.[1]));
     for (const key of keys) {
       if (key !== undefined)
-        yield [key, fileIdsOf(await readCopyManifest(placeAt(key).manifest, log))];
+        yield [key, fileIdsOf(await readCopyManifest(locationAt(key).manifest, log))];
     }
   }
 
@@ -113,27 +115,27 @@ export function createOwnerCopies(
   }
 
   return Object.freeze<OwnerCopies>({
-    locationOf: ({ kind, ref }) => placeAt(keyOf(kind, ref)),
+    locationOf: ({ kind, ref }) => locationAt(keyOf(kind, ref)),
     revocations: () => readRevocations(directory),
     async unrevoke(values) {
       const markers = await readRevocations(directory);
-      const lifted = markersOf(values);
-      if (!markers.isDisjointFrom(lifted)) {
-        await writeRevocations(directory, markers.difference(lifted));
+      const removed = markersOf(values);
+      if (!markers.isDisjointFrom(removed)) {
+        await writeRevocations(directory, markers.difference(removed));
       }
     },
     withdraw,
     async withdrawDeleted(nodes, isOwner) {
       if (!(await exists(directory))) return;
-      await checkPlace();
+      await checkDirectory();
       const ids = new Set(nodes.map(({ id }) => id));
       const keys = await keysOf(nodes);
       for await (const [key, fileIds] of copies()) {
         if (!isOwner()) return;
-        const gone = fileIds.filter((id) => !ids.has(id));
-        if (!keys.has(key)) gone.push(copyMarker(key));
-        if (gone.length === 0) continue;
-        await mark(gone);
+        const deleted = fileIds.filter((id) => !ids.has(id));
+        if (!keys.has(key)) deleted.push(copyMarker(key));
+        if (deleted.length === 0) continue;
+        await mark(deleted);
         await withdraw(key);
       }
       const markers = await readRevocations(directory);
@@ -145,7 +147,7 @@ export function createOwnerCopies(
       await withdrawMarked(await mark(['access-denied']));
     },
     async revoke(ids) {
-      // Without a copy there is nothing to keep anybody from.
+      // Without copies, no markers are needed.
       if (!(await exists(directory))) return;
       const keys = ids.flatMap((id) => [keyOf('file', id), keyOf('folder', id)]);
       await withdrawMarked(await mark([...ids, ...keys.map(copyMarker)]));
@@ -158,7 +160,7 @@ export function createOwnerCopies(
   });
 }
 
-/** Of all that a team has: others get a turn meanwhile. */
+/** Returns the keys of all nodes. Pauses regularly, because a team can have very many. */
 async function keysOf(nodes: readonly MyFileNode[]): Promise<ReadonlySet<string>> {
   const keys = new Set<string>();
   for (const { kind, id } of nodes) {

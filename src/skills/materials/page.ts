@@ -1,7 +1,7 @@
 import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { assistantMaterialRequests } from './channels.ts';
 
-/** The page global `ravkAssistantMaterials`. */
+/** Creates the page global `ravkAssistantMaterials`. */
 export function createAssistantMaterialsBridge(channel: PageChannel) {
   return Object.freeze(createRequestMethods(channel, assistantMaterialRequests));
 }

@@ -37,27 +37,27 @@ export function registerMaterialPickerIpc(options: {
     }
     const picked: PickedMaterial[] = [];
     for (const path of paths) {
-      const problem = await problemWith(path, kind);
+      const problem = await findProblem(path, kind);
       if (problem) log(problem);
-      else picked.push({ kind, path, proof: proveMaterialPath(secret, kind, path) });
+      else picked.push({ kind, path, proof: signMaterialPath(secret, kind, path) });
     }
     return { picked };
   });
 }
 
-/** Why the agent could not take a path for that; nothing for a good one. */
-async function problemWith(path: string, kind: MaterialKind): Promise<string | undefined> {
+/** Returns why a path cannot be used as material, or undefined if it can. */
+async function findProblem(path: string, kind: MaterialKind): Promise<string | undefined> {
   if (resolve(path) !== path) return 'skipped a picked path that is not absolute and normalized';
   try {
     const stats = await stat(path);
-    const fits = kind === 'folder' ? stats.isDirectory() : stats.isFile();
-    return fits ? undefined : `skipped a picked path that is not a ${kind}`;
+    const hasKind = kind === 'folder' ? stats.isDirectory() : stats.isFile();
+    return hasKind ? undefined : `skipped a picked path that is not a ${kind}`;
   } catch (error) {
     return `could not read a picked path: ${describeError(error)}`;
   }
 }
 
-/** Only who has the secret can make it. The secret's hexadecimal digits themselves are the key. */
-function proveMaterialPath(secret: string, kind: MaterialKind, path: string): string {
+/** Signs a path. The key is the secret as text, not the bytes that its digits stand for. */
+function signMaterialPath(secret: string, kind: MaterialKind, path: string): string {
   return createHmac('sha256', secret).update(`${kind}\n${path}`).digest('hex');
 }

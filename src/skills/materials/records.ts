@@ -8,13 +8,13 @@ export type MaterialSpaceName = (typeof MATERIAL_SPACES)[number];
 export interface MaterialSyncItem {
   readonly source: MaterialSpaceName;
   readonly kind: MaterialKind;
-  /** The id that the file space knows it by. */
+  /** Id of the file or folder in its file space. */
   readonly ref: string;
 }
 
 export type MaterialFailure = 'not-found' | 'offline' | 'failed' | 'unconfigured' | 'too-large';
 
-/** A file that could not be copied. In a folder the path leads on from there, with "/". */
+/** A file that could not be copied. Its path starts in the copied folder and uses "/". */
 export interface FailedFile {
   readonly path: string;
   readonly reason: MaterialFailure;
@@ -23,19 +23,19 @@ export interface FailedFile {
 export interface CopiedFile {
   readonly path: string;
   readonly size: number;
-  /** An older version, kept because the present one could not be had. */
+  /** True for an older version, if the current one could not be downloaded. */
   readonly stale?: true;
 }
 
-/** Where the copy of one material lies, and how whole it is. */
+/** The copy of one material, with the files that are missing. */
 export type SyncedCopy = (
   | { readonly path: string; readonly size: number }
   | { readonly path: string; readonly files: readonly CopiedFile[] }
 ) & {
   readonly failed?: readonly FailedFile[];
-  /** How many files of a folder were left out because there are too many. */
+  /** Number of files beyond the limit for a folder, which were not copied. */
   readonly overLimit?: number;
-  /** Changes with what the copy holds. */
+  /** Hash of the copied files. */
   readonly revision?: string;
 };
 
@@ -56,7 +56,7 @@ export const MAX_SYNCED_FILE_BYTES = 100 * 1024 * 1024;
 const MAX_SYNC_ITEMS = 20;
 const MAX_REF_LENGTH = 200;
 
-/** What a page or the agent asks for; nothing when one entry is not as it has to be. */
+/** Parses a request of a page or the harness. Returns undefined if any entry is invalid. */
 export function materialSyncItemsOf(value: unknown): readonly MaterialSyncItem[] | undefined {
   const items = parseEach(value, parseItem);
   return items && items.length <= MAX_SYNC_ITEMS ? items : undefined;

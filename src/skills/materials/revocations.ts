@@ -6,29 +6,29 @@ import { removeTree, unlessMissing } from '../../common/files.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';
 
 /**
- * What an owner may no longer read, as empty files that are each named after one thing. They are on the
- * disk before a copy is removed: whoever finds a copy beside its marker knows that it has to go.
+ * Markers for files that an owner may no longer read. Each is an empty file with a hash as its name.
+ * The marker is written before the copy is deleted, so that an interrupted deletion can be repeated.
  */
 export type Revocations = ReadonlySet<string>;
 
-/** The space lets this owner read nothing. */
+/** Marks that the owner may no longer read any file of the space. */
 export const ACCESS_DENIED = materialRevocationKey('access-denied');
 
-/** Of a cloud file's id, or of "copy:" with an item's key. */
+/** Returns the marker for the id of a cloud file, or for a text from `copyMarker`. */
 export function materialRevocationKey(value: string): string {
   return sha256Of(value);
 }
 
 const directoryOf = (ownerDirectory: string) => join(ownerDirectory, 'revoked');
 
-/** Rejects when something else lies among them: then nobody knows what is revoked. */
+/** Rejects if the folder contains other files, because markers may be damaged. */
 export async function readRevocations(ownerDirectory: string): Promise<Revocations> {
   const names = (await unlessMissing(readdir(directoryOf(ownerDirectory)))) ?? [];
   if (!names.every(isSha256)) throw new Error('Invalid material revocation markers');
   return new Set(names);
 }
 
-/** These and no others. */
+/** Replaces all markers. */
 export async function writeRevocations(
   ownerDirectory: string,
   markers: Revocations,
@@ -37,12 +37,12 @@ export async function writeRevocations(
   const directory = directoryOf(ownerDirectory);
   await mkdir(directory, { recursive: true });
   const present = await readRevocations(ownerDirectory);
-  for (const marker of markers.difference(present)) await mark(join(directory, marker));
+  for (const marker of markers.difference(present)) await createMarker(join(directory, marker));
   await flushFolder(directory);
   for (const marker of present.difference(markers)) await removeTree(join(directory, marker));
 }
 
-async function mark(path: string): Promise<void> {
+async function createMarker(path: string): Promise<void> {
   try {
     await using file = await open(path, 'wx', 0o600);
     await file.sync();

@@ -28,11 +28,11 @@ import {
 } from './records.ts';
 import { ACCESS_DENIED, materialRevocationKey } from './revocations.ts';
 
-/** One owner and their copies, for as long as the files are theirs. */
+/** Everything that the sync of one item needs. */
 export interface MaterialSyncContext {
   readonly ensure: MaterialSpace['ensure'];
   readonly copies: OwnerCopies;
-  /** To be asked after every wait. */
+  /** Returns false once the user has signed out. Check after every wait. */
   readonly isOwner: () => boolean;
   readonly maxFiles: number;
   readonly log: Log;
@@ -44,42 +44,42 @@ export function unavailableState(reason: MaterialFailure): MaterialSyncState {
   return { state: 'unavailable', reason };
 }
 
-/** Makes the copy of an item what the cloud has now, file by file. */
+/** Updates the copy of an item, file by file, to the current listing. */
 export async function syncWithListing(
   sync: MaterialSyncContext,
   { kind, ref }: CopiedItem,
   nodes: readonly MyFileNode[],
 ): Promise<MaterialSyncState> {
   const { copies, isOwner, maxFiles, log } = sync;
-  const place = copies.locationOf({ kind, ref });
+  const location = copies.locationOf({ kind, ref });
   const node = nodes.find((candidate) => candidate.id === ref && candidate.kind === kind);
   if (!node) {
-    await copies.withdraw(place.key);
+    await copies.withdraw(location.key);
     return unavailableState('not-found');
   }
 
   const rootName = segmentOf(node.name);
-  const root = join(place.content, rootName);
+  const root = join(location.content, rootName);
   const targets = kind === 'file' ? [{ node, path: rootName }] : filesUnder(nodes, ref);
   const wanted = targets.slice(0, maxFiles);
   const overLimit = targets.length - wanted.length;
-  let previous = await readCopyManifest(place.manifest, log);
+  let previous = await readCopyManifest(location.manifest, log);
   if (previous?.kind !== kind || previous.rootName !== rootName) {
     previous = undefined;
-    await copies.withdraw(place.key);
-    if (await exists(place.content)) return unavailableState('failed');
+    await copies.withdraw(location.key);
+    if (await exists(location.content)) return unavailableState('failed');
   }
-  await removeHalves(place.content);
+  await removePartialFiles(location.content);
   const pathOf = ({ path }: CopyTarget) => (kind === 'file' ? root : join(root, path));
   const remove = (path: string) =>
     kind === 'file' ? removeTree(root) : removeWithEmptyFolders(root, path);
-  // First: "Report" and "report" are one file on many disks.
+  // Before the new files, because "Report" and "report" are the same file on many disks.
   const paths = new Set(wanted.map(({ path }) => path));
   for (const path of previous?.files.keys() ?? []) if (!paths.has(path)) await remove(path);
   const copied = await copyFiles(sync, wanted, previous, pathOf);
   if (!copied) {
-    // Some of it may belong to somebody who has gone.
-    await removeTree(place.content);
+    // The user has signed out, so nothing of the copy may stay.
+    await removeTree(location.content);
     return SIGNED_OUT;
   }
 
@@ -91,9 +91,9 @@ export async function syncWithListing(
   const manifest: SyncedCopyManifest = { kind, rootName, files: records, overLimit };
   const isClean = failed.length === 0 && overLimit === 0 && !present.some(({ stale }) => stale);
   try {
-    writeCopyManifest(place.manifest, manifest);
+    writeCopyManifest(location.manifest, manifest);
     const ids = [...records.values()].map(({ id }) => id);
-    if (isClean) await copies.unrevoke([ref, copyMarker(place.key), ...ids]);
+    if (isClean) await copies.unrevoke([ref, copyMarker(location.key), ...ids]);
   } catch (error) {
     log(`the synced-copy record could not be written (${errorClassOf(error)})`);
   }
@@ -101,13 +101,13 @@ export async function syncWithListing(
 }
 
 interface CopiedFiles {
-  /** Of what lies there now, by the files' paths. */
+  /** Versions of the copied files, by their paths. */
   readonly records: ReadonlyMap<string, CopiedFileVersion>;
   readonly present: readonly CopiedFile[];
   readonly failed: readonly FailedFile[];
 }
 
-/** Nothing when they have become somebody else's meanwhile. */
+/** Returns undefined if the user has signed out. */
 async function copyFiles(
   sync: MaterialSyncContext,
   targets: readonly CopyTarget[],
@@ -135,28 +135,28 @@ async function copyFiles(
   return { records, present, failed };
 }
 
-/** What the last sync has left, when the cloud does not say what there is now. */
+/** Returns the copy from the last sync, if the current listing cannot be loaded. */
 export async function resultWithoutListing(
   { copies, log }: MaterialSyncContext,
   item: CopiedItem,
   reason: MaterialFailure,
 ): Promise<MaterialSyncState> {
-  const place = copies.locationOf(item);
+  const location = copies.locationOf(item);
   const markers = await copies.revocations();
   const isMarked = (value: string) => markers.has(materialRevocationKey(value));
-  if (markers.has(ACCESS_DENIED) || isMarked(item.ref) || isMarked(copyMarker(place.key))) {
+  if (markers.has(ACCESS_DENIED) || isMarked(item.ref) || isMarked(copyMarker(location.key))) {
     return unavailableState('not-found');
   }
-  const manifest = await readCopyManifest(place.manifest, log);
+  const manifest = await readCopyManifest(location.manifest, log);
   if (manifest?.kind !== item.kind) return unavailableState(reason);
   if ([...manifest.files.values()].some(({ id }) => isMarked(id)))
     return unavailableState('not-found');
 
-  const root = join(place.content, manifest.rootName);
+  const root = join(location.content, manifest.rootName);
   const present: CopiedFile[] = [];
   for (const [path, record] of manifest.files) {
-    const isWhole = await holds(item.kind === 'file' ? root : join(root, path), record);
-    if (isWhole) present.push({ path, size: record.byteSize, stale: true });
+    const isUnchanged = await hasVersion(item.kind === 'file' ? root : join(root, path), record);
+    if (isUnchanged) present.push({ path, size: record.byteSize, stale: true });
   }
   const isEmptyFolder = item.kind === 'folder' && manifest.files.size === 0;
   if (present.length === 0 && !isEmptyFolder) return unavailableState(reason);
@@ -169,7 +169,7 @@ type FileResult =
   | { readonly kind: 'failed'; readonly reason: MaterialFailure }
   | { readonly kind: 'signed-out' };
 
-/** Those that hold the same as the cloud. */
+/** Returns the files whose copies are still up to date. */
 async function findUnchanged(
   targets: readonly CopyTarget[],
   previous: SyncedCopyManifest | undefined,
@@ -180,12 +180,12 @@ async function findUnchanged(
     const { node, path } = target;
     const known = previous?.files.get(path);
     if (!known || !isSameVersion(known, toFileVersion(node, node.byteSize ?? 0))) return;
-    if (await holds(pathOf(target), known)) unchanged.add(target);
+    if (await hasVersion(pathOf(target), known)) unchanged.add(target);
   });
   return unchanged;
 }
 
-/** Brings one file into its place. What cannot be had leaves the version that is there. */
+/** Copies one file. If the download fails, keeps an older version. */
 async function copyFile(
   { ensure, isOwner, log }: MaterialSyncContext,
   { node }: CopyTarget,
@@ -241,31 +241,31 @@ function describe(
   };
 }
 
-async function holds(path: string, { byteSize, sha256 }: CopiedFileVersion): Promise<boolean> {
+async function hasVersion(path: string, { byteSize, sha256 }: CopiedFileVersion): Promise<boolean> {
   return (await sizeOf(path)) === byteSize && (await hasContentHash(path, sha256));
 }
 
-/** Nothing when no file is there. */
+/** Returns undefined if there is no such file. */
 async function sizeOf(path: string): Promise<number | undefined> {
   const stats = await stat(path).catch(() => undefined);
   return stats?.isFile() ? stats.size : undefined;
 }
 
-/** Those of a run that was killed while it copied. */
-async function removeHalves(folder: string): Promise<void> {
+/** Removes partial files of a copy that was interrupted when the app ended. */
+async function removePartialFiles(folder: string): Promise<void> {
   const names = await readdir(folder, { recursive: true }).catch(() => []);
-  const halves = names.filter((name) => /(?:^|[\\/])\.[\da-f-]{36}\.part$/.test(name));
-  for (const name of halves) await removeTree(join(folder, name));
+  const partial = names.filter((name) => /(?:^|[\\/])\.[\da-f-]{36}\.part$/.test(name));
+  for (const name of partial) await removeTree(join(folder, name));
 }
 
 async function removeWithEmptyFolders(root: string, path: string): Promise<void> {
   const file = join(root, path);
   await removeTree(file);
   for (let folder = dirname(file); folder !== root; folder = dirname(folder)) {
-    const isGone = await rmdir(folder).then(
+    const isRemoved = await rmdir(folder).then(
       () => true,
       () => false,
     );
-    if (!isGone) return;
+    if (!isRemoved) return;
   }
 }

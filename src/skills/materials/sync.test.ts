@@ -14,7 +14,7 @@ import { createMaterialSync } from './sync.ts';
 const REPORTS: MaterialSyncItem = { source: 'team-space', kind: 'folder', ref: 'reports' };
 const PLAN: MaterialSyncItem = { source: 'my-files', kind: 'file', ref: 'plan' };
 
-/** A file space whose contents are the names of its files, unless a test says more. */
+/** Creates a file space. */
 function startSpace(directory: string) {
   const nodes = new Map<string, MyFileNode>();
   const contents = new Map<string, string>();
@@ -30,7 +30,11 @@ function startSpace(directory: string) {
     const isFile = content !== undefined;
     contents.set(id, content ?? '');
     nodes.set(id, {
-      ...{ id, parentId, name, createdAt: '', updatedAt: '' },
+      id,
+      parentId,
+      name,
+      createdAt: '',
+      updatedAt: '',
       kind: isFile ? 'file' : 'folder',
       byteSize: isFile ? content.length : null,
       mimeType: null,
@@ -85,7 +89,7 @@ function start(t: TestContext, maxFiles?: number) {
   return { mine, team, sync: sync.sync, service: sync, only, copies, log };
 }
 
-test('a folder is copied under names that every system can give, and only what changes again', async (t) => {
+test('copies a folder with names for every operating system, and later only its changes', async (t) => {
   const { team, only, copies } = start(t, 5);
   team.put('reports', null, 'Re:ports. ');
   for (const [id, name] of [
@@ -114,7 +118,7 @@ test('a folder is copied under names that every system can give, and only what c
   assert.deepEqual(team.ensured, []);
   team.put('a', 'reports', 'Report', 'content of A');
   writeFileSync(join(entry.path, 'in_ner/e'), 'content of E');
-  // What a killed run has left of a copy.
+  // A partial file of an interrupted copy.
   writeFileSync(join(entry.path, `.${randomUUID()}.part`), 'half');
   const changed = await only(REPORTS);
   assert.deepEqual(team.ensured, ['a', 'e']);
@@ -156,7 +160,7 @@ test('a refused download does not remove the copies that are there', async (t) =
   assert.equal((await only(PLAN)).state, 'unavailable');
 });
 
-test('a name is free for whatever else has it now', async (t) => {
+test('replaces a copied file by a folder with the same name', async (t) => {
   const { team, only, copies } = start(t);
   team.put('reports', null);
   team.put('a', 'reports', 'plans', 'a');
@@ -168,7 +172,7 @@ test('a name is free for whatever else has it now', async (t) => {
   assert.deepEqual([entry.state, 'failed' in entry, copies()], ['available', false, ['a', 'b']]);
 });
 
-test('what has gone from the cloud goes from here, and does not come back offline', async (t) => {
+test('deletes copies of deleted files, and does not show them offline', async (t) => {
   const { mine, team, sync, service, only, copies } = start(t);
   mine.put('plan', null, 'plan.txt', 'plan');
   team.put('reports', null);
@@ -192,16 +196,16 @@ test('what has gone from the cloud goes from here, and does not come back offlin
   assert.deepEqual(await only(REPORTS), gone);
   team.state.listing = 'live';
   assert.equal((await only(REPORTS)).state, 'available');
-  // Deleted by the person here: at once, and also when nobody can be asked.
+  // If the user deletes a file in this app, its copies go at once, even offline.
   await service.revoke('team-space', { slug: 'juniper', userId: 'mei' }, ['a']);
   assert.deepEqual(copies(), ['plan']);
-  // No later save of the agent's is told that copies are old.
+  // A deleted file does not make a refresh fail.
   mine.remove('plan');
   await service.refreshPersonal();
   assert.deepEqual(copies(), []);
 });
 
-test('a new version that cannot be had or kept leaves the older one', async (t) => {
+test('keeps the older version if the new one cannot be downloaded or saved', async (t) => {
   const { mine, service, only, copies } = start(t);
   mine.put('plan', null, 'plan.txt', 'one');
   await only(PLAN);
@@ -225,7 +229,7 @@ test('a new version that cannot be had or kept leaves the older one', async (t) 
   assert.deepEqual(entry, { ...PLAN, state: 'unavailable', reason: 'not-found', failed });
 });
 
-test('somebody who leaves while their files are copied leaves none of them', async (t) => {
+test('leaves no copies if the user signs out during a sync', async (t) => {
   const { mine, team, sync, copies } = start(t);
   mine.put('plan', null, 'plan.txt', 'plan');
   mine.put('other', null, 'other.txt', 'other');

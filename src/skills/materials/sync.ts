@@ -22,25 +22,25 @@ import {
 } from './sync-item.ts';
 
 /**
- * Keeps copies of cloud files on this computer for assistants to work from, and takes them away again
- * from whoever may no longer read them. One piece of work at a time.
+ * Copies the cloud files that assistants use as materials to this computer, and deletes the copies
+ * when the user may no longer read the files. Runs one job at a time.
  */
 export interface MaterialSync extends MaterialCopies {
-  /** What became of each, in their order. Without any it only tidies up. Never fails. */
+  /** Returns one entry for each item. Without items, only deletes old copies. Never rejects. */
   sync(items: readonly MaterialSyncItem[]): Promise<readonly MaterialSyncEntry[]>;
 }
 
 export interface MaterialSyncOptions {
   readonly spaces: Readonly<Record<MaterialSpaceName, MaterialSpace>>;
-  /** Of one folder. */
+  /** Limit for one folder. */
   readonly maxFiles?: number;
   readonly log: Log;
 }
 
 const MAX_SYNCED_FILES_PER_FOLDER = 500;
 
-/** A space as one run finds it: with the owner of its beginning, and one listing for all of its items. */
-interface Visit extends MaterialSyncContext {
+/** A file space during one run. All items use the same owner and listing. */
+interface SpaceSnapshot extends MaterialSyncContext {
   readonly listing: MyFilesListResult;
 }
 
@@ -51,10 +51,10 @@ export function createMaterialSync({
 }: MaterialSyncOptions): MaterialSync {
   const log: Log = (line) => options.log(`[assistant-materials] ${line}`);
   const inTurn = createQueue();
-  /** Of the person's own files, all that this run was asked for. */
+  /** All materials from My Files that were requested since the app started. */
   const personal = new Map<string, MaterialSyncItem>();
 
-  /** For whoever has the space now; nothing when nobody does. */
+  /** Returns undefined if the space has no owner now. */
   function open(source: MaterialSpaceName): MaterialSyncContext | undefined {
     const { owner, ensure, directory } = spaces[source];
     const current = owner();
@@ -64,15 +64,15 @@ export function createMaterialSync({
     return { ensure, copies, isOwner, maxFiles, log };
   }
 
-  async function tidy(source: MaterialSpaceName): Promise<void> {
+  async function deleteOldCopies(source: MaterialSpaceName): Promise<void> {
     const space = open(source);
     if (!space || !(await space.copies.hasCopies())) return;
     const { copies, isOwner } = space;
     await copies.retryWithdrawals(isOwner);
-    const answer = await spaces[source].list();
+    const result = await spaces[source].list();
     if (!isOwner()) return;
-    if (answer.kind === 'live') await copies.withdrawDeleted(answer.listing.nodes, isOwner);
-    if (answer.kind === 'forbidden') await copies.withdrawAll();
+    if (result.kind === 'live') await copies.withdrawDeleted(result.listing.nodes, isOwner);
+    if (result.kind === 'forbidden') await copies.withdrawAll();
   }
 
   async function listFor(
@@ -80,14 +80,14 @@ export function createMaterialSync({
     { copies, isOwner }: MaterialSyncContext,
   ): Promise<MyFilesListResult> {
     try {
-      const answer = await spaces[source].list();
-      if (answer.kind === 'forbidden' && isOwner()) await copies.withdrawAll();
-      if (answer.kind === 'live' && isOwner()) {
+      const result = await spaces[source].list();
+      if (result.kind === 'forbidden' && isOwner()) await copies.withdrawAll();
+      if (result.kind === 'live' && isOwner()) {
         await copies
-          .withdrawDeleted(answer.listing.nodes, isOwner)
+          .withdrawDeleted(result.listing.nodes, isOwner)
           .catch((error) => log(`deleted-copy cleanup failed (${errorClassOf(error)})`));
       }
-      return answer;
+      return result;
     } catch (error) {
       log(`listing ${source} failed (${errorClassOf(error)})`);
       return { kind: 'failed' };
@@ -96,32 +96,32 @@ export function createMaterialSync({
 
   async function syncOne(
     item: MaterialSyncItem,
-    visits: Map<MaterialSpaceName, Visit>,
+    snapshots: Map<MaterialSpaceName, SpaceSnapshot>,
   ): Promise<MaterialSyncState> {
     const { source, kind } = item;
-    let visit = visits.get(source);
-    if (!visit) {
+    let snapshot = snapshots.get(source);
+    if (!snapshot) {
       const space = open(source);
       if (!space) return { state: 'signed-out' };
-      visit = { ...space, listing: await listFor(source, space) };
-      visits.set(source, visit);
+      snapshot = { ...space, listing: await listFor(source, space) };
+      snapshots.set(source, snapshot);
     }
-    if (!visit.isOwner()) return { state: 'signed-out' };
-    const { listing } = visit;
+    if (!snapshot.isOwner()) return { state: 'signed-out' };
+    const { listing } = snapshot;
     try {
       switch (listing.kind) {
         case 'signed-out':
           return { state: 'signed-out' };
         case 'live':
-          return await syncWithListing(visit, item, listing.listing.nodes);
+          return await syncWithListing(snapshot, item, listing.listing.nodes);
         case 'forbidden':
           return unavailableState('not-found');
         case 'unconfigured':
           return unavailableState('unconfigured');
         case 'offline':
-          return await resultWithoutListing(visit, item, 'offline');
+          return await resultWithoutListing(snapshot, item, 'offline');
         default:
-          return await resultWithoutListing(visit, item, 'failed');
+          return await resultWithoutListing(snapshot, item, 'failed');
       }
     } catch (error) {
       log(`syncing a ${source} ${kind} failed (${errorClassOf(error)})`);
@@ -132,15 +132,15 @@ export function createMaterialSync({
   async function run(items: readonly MaterialSyncItem[]): Promise<readonly MaterialSyncEntry[]> {
     if (items.length === 0) {
       for (const source of MATERIAL_SPACES) {
-        await tidy(source).catch((error) => {
+        await deleteOldCopies(source).catch((error) => {
           if (errorCode(error) === 'ENOENT') return;
           log(`empty-selection cleanup failed (${errorClassOf(error)})`);
         });
       }
     }
-    const visits = new Map<MaterialSpaceName, Visit>();
+    const snapshots = new Map<MaterialSpaceName, SpaceSnapshot>();
     const entries: MaterialSyncEntry[] = [];
-    for (const item of items) entries.push({ ...item, ...(await syncOne(item, visits)) });
+    for (const item of items) entries.push({ ...item, ...(await syncOne(item, snapshots)) });
     return entries;
   }
 
@@ -154,10 +154,10 @@ export function createMaterialSync({
         const items = [...personal.values()];
         for (const item of items) await space.copies.withdraw(space.copies.locationOf(item).key);
         const entries = await run(items);
-        // A file that has gone from the cloud has no copy that could be old.
-        const isGone = (entry: MaterialSyncEntry) =>
+        // A file that was deleted from the cloud needs no copy.
+        const isDeleted = (entry: MaterialSyncEntry) =>
           entry.state === 'unavailable' && entry.reason === 'not-found';
-        if (!entries.every((entry) => entry.state === 'available' || isGone(entry))) {
+        if (!entries.every((entry) => entry.state === 'available' || isDeleted(entry))) {
           throw new Error('Personal material refresh incomplete');
         }
       }),
@@ -170,6 +170,7 @@ export function createMaterialSync({
   });
 }
 
+/** Registers the page request that copies materials. */
 export function registerMaterialSyncIpc({
   requests,
   sync,
