@@ -23,11 +23,11 @@ export type SkillArchiveReason =
   | 'missing-description'
   | 'description-too-long';
 
-/** Why an archive or a skill in it is refused. The message is for logs. */
+/** Tells why a skill archive is refused. The message is for the log. */
 export class SkillArchiveError extends Error {
   override readonly name = 'SkillArchiveError';
   readonly reason: SkillArchiveReason;
-  /** The entry concerned, as the archive names it. */
+  /** Path in the archive that causes the problem. */
   readonly path: string | undefined;
 
   constructor(reason: SkillArchiveReason, message: string, path?: string) {

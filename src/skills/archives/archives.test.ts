@@ -20,7 +20,7 @@ function refusalOf(archive: Uint8Array, untrusted: boolean): string {
   return 'accepted';
 }
 
-test('reads a skill as people pack it', async () => {
+test('reads skills that were packed on macOS and Windows', async () => {
   const archive = await archiveOf(
     ['__MACOSX/weather/._SKILL.md', Buffer.from([0, 255])],
     ['weather/', ''],
@@ -29,7 +29,7 @@ test('reads a skill as people pack it', async () => {
     ['weather/SKILL.md', `\ufeff${skillMd('weather')}`],
     ['weather/references/.DS_Store', Buffer.from([0, 255])],
     ['weather/references\\what?.md', 'rain'],
-    // "资料.md", as Windows packs it in China.
+    // "资料.md", as Windows packs it in Chinese.
     [
       'weather/references/material.md',
       'sun',
@@ -49,7 +49,7 @@ test('reads a skill as people pack it', async () => {
   );
 });
 
-test('refuses what is no skill, and names the first reason', async () => {
+test('refuses invalid skills with the first reason', async () => {
   const good = ['SKILL.md', skillMd()] as const;
   const cut = (await archiveOf(good, ['references/a.md', 'x'])).subarray(20);
   const wrong = { name: 'SKILL.md', method: STORED, packed: Buffer.from(skillMd()) } as const;
@@ -69,7 +69,7 @@ test('refuses what is no skill, and names the first reason', async () => {
     ],
     ['invalid-encoding', await archiveOf(good, ['assets/x', Buffer.from([255])]), 'accepted'],
     ['invalid-encoding', await archiveOf(['SKILL.md', Buffer.from([255])])],
-    ['missing-frontmatter', await archiveOf(['SKILL.md', '# No facts'])],
+    ['missing-frontmatter', await archiveOf(['SKILL.md', '# No frontmatter'])],
     ['invalid-yaml', await archiveOf(['SKILL.md', '---\n---\n'])],
     ['invalid-name', await archiveOf(['SKILL.md', skillMd('Weekly--Report')])],
     ['name-too-long', await archiveOf(['SKILL.md', skillMd('a'.repeat(81))]), 'accepted'],
@@ -104,7 +104,7 @@ test('refuses what is no skill, and names the first reason', async () => {
   }
 });
 
-test('unpacks no more than is declared, also for the market', async () => {
+test('unpacks no more than the declared size, even for the market', async () => {
   const bomb = HOSTILE_ARCHIVES.find(([what]) => what.includes('1 GiB'));
   assert(bomb);
   const archive = await bomb[2]();
@@ -113,7 +113,7 @@ test('unpacks no more than is declared, also for the market', async () => {
   assert(process.memoryUsage().rss - before < 100 * 1024 * 1024);
 });
 
-test('hashes the same files alike, in any order and with a byte-order mark', () => {
+test('returns the same hash in any order and with a byte-order mark', () => {
   const hash = 'bea0a5b13898b07f3c69906dd4546fcca4b8546f063fcc317c9e7d3c628c3006';
   const skill = file('SKILL.md', 'abc');
   assert.equal(skillContentHash([skill, file('references/a.md', 'x')]), hash);
@@ -121,7 +121,7 @@ test('hashes the same files alike, in any order and with a byte-order mark', () 
   assert.throws(() => skillContentHash([{ path: 'SKILL.md', content: Buffer.from([255]) }]));
 });
 
-test('packs files that can be read back, and no more than fit', () => {
+test('packs files that can be read again, up to the limit of the format', () => {
   assert.equal(storedZip([file('SKILL.md', 'abc')])?.length, 117);
   const files = [file('SKILL.md', skillMd()), file('references/资料.md', '')];
   const archive = storedZip(files);
@@ -140,8 +140,8 @@ test('packs files that can be read back, and no more than fit', () => {
   );
 });
 
-test('reads the facts of a skill, and says where they are wrong', () => {
-  const cases: readonly (readonly [text: string, facts: unknown])[] = [
+test('reads the frontmatter of a skill, and tells where it is invalid', () => {
+  const cases: readonly (readonly [text: string, frontmatter: unknown])[] = [
     ['---\r\nname: a\r\ndescription: "b"\r\n---', { kind: 'read', name: 'a', description: 'b' }],
     ['---\nname: 7\n? [[a]]\n: x\n---\n', { kind: 'read', name: 7, description: undefined }],
     ['\ufeff---\nname: a\n---\n', { kind: 'missing' }],
@@ -163,5 +163,5 @@ test('reads the facts of a skill, and says where they are wrong', () => {
       { kind: 'invalid', message: 'SKILL.md frontmatter is invalid YAML.' },
     ],
   ];
-  for (const [text, facts] of cases) assert.deepEqual(readFrontmatter(text), facts);
+  for (const [text, frontmatter] of cases) assert.deepEqual(readFrontmatter(text), frontmatter);
 });

@@ -1,21 +1,21 @@
 import { sha256Of } from '../../common/sha256.ts';
 import { decodeUtf8 } from './decode-utf8.ts';
 
-/** A file of a skill. The path has "/" between folders. */
+/** A file of a skill. Its path uses "/" between folders. */
 export interface SkillFile {
   readonly path: string;
   readonly content: Uint8Array;
 }
 
-/** An order that is the same on every computer, whatever language it speaks. */
+/** Compares texts in the same way on every computer, independent of the language. */
 export function compareCodeUnits(left: string, right: string): -1 | 0 | 1 {
   if (left === right) return 0;
   return left < right ? -1 : 1;
 }
 
 /**
- * The one hash of a skill's files, in whatever order they are given. Throws for a file that is not
- * UTF-8. A byte-order mark makes no difference.
+ * Returns one hash for all files of a skill, independent of their order and of byte-order marks.
+ * Throws if a file is not UTF-8.
  */
 export function skillContentHash(files: readonly SkillFile[]): string {
   const sorted = files.toSorted((left, right) => compareCodeUnits(left.path, right.path));

@@ -1,4 +1,4 @@
-/** Throws for bytes that are not UTF-8. A byte-order mark is left out. */
+/** Decodes UTF-8 without its byte-order mark. Throws if the bytes are not UTF-8. */
 export function decodeUtf8(bytes: Uint8Array): string {
   return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
 }

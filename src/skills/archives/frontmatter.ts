@@ -4,16 +4,16 @@ import { SkillArchiveError } from './archive-error.ts';
 import { decodeUtf8 } from './decode-utf8.ts';
 import { isSkillName, SKILL_UPLOAD_LIMITS } from './limits.ts';
 
-/** The facts at the top of a `SKILL.md`. */
+/** The YAML block at the top of a `SKILL.md`. */
 export type Frontmatter =
   | { readonly kind: 'read'; readonly name: unknown; readonly description: unknown }
   | { readonly kind: 'missing' }
   | { readonly kind: 'invalid'; readonly message: string };
 
-/** Beyond this, a YAML text can be made to hold up the app for minutes. */
+/** Longer YAML texts can be written so that parsing blocks the app for minutes. */
 const MAX_FRONTMATTER_BYTES = 16 * 1024;
 
-/** What stands between the first line "---" and the next one. */
+/** Returns the text between the first line, which must be "---", and the next such line. */
 function extractFrontmatter(text: string): string | undefined {
   const lines = text.split('\n');
   const isMarker = (line: string | undefined) => line === '---' || line === '---\r';
@@ -25,6 +25,7 @@ function extractFrontmatter(text: string): string | undefined {
     .join('');
 }
 
+/** Reads the name and the description of a skill. */
 export function readFrontmatter(text: string): Frontmatter {
   const yaml = extractFrontmatter(text);
   if (yaml === undefined) return { kind: 'missing' };
@@ -35,7 +36,7 @@ export function readFrontmatter(text: string): Frontmatter {
   if (Buffer.byteLength(yaml) > MAX_FRONTMATTER_BYTES) return invalid();
 
   const lineCounter = new LineCounter();
-  // Explaining each of a thousand errors takes longer than finding them.
+  // With thousands of errors, formatting their messages takes longer than parsing.
   const document = parseDocument(yaml, { lineCounter, prettyErrors: false });
   const [error] = document.errors;
   if (error) {
@@ -46,7 +47,7 @@ export function readFrontmatter(text: string): Frontmatter {
   if (!isMap(contents)) {
     return { kind: 'invalid', message: 'SKILL.md frontmatter must be a YAML mapping.' };
   }
-  // Turning the whole document into a value takes seconds when its keys are lists of lists.
+  // Converting the whole document takes seconds if its keys are nested lists.
   const entry = (key: string): unknown => {
     const node = contents.get(key, true);
     const target = isAlias(node) ? node.resolve(document) : node;
@@ -55,25 +56,26 @@ export function readFrontmatter(text: string): Frontmatter {
   return { kind: 'read', name: entry('name'), description: entry('description') };
 }
 
-/** The skill as the agent can use it; nothing without a proper name and words that describe it. */
+/** Returns undefined if the skill has no valid name or no description. */
 export function skillFromFrontmatter(
-  facts: Frontmatter,
+  frontmatter: Frontmatter,
 ): { readonly name: string; readonly description: string } | undefined {
-  if (facts.kind !== 'read') return undefined;
-  const { name, description } = facts;
+  if (frontmatter.kind !== 'read') return undefined;
+  const { name, description } = frontmatter;
   const isDescribed = isText(description) && description.trim() !== '';
   return isSkillName(name) && isDescribed ? { name, description } : undefined;
 }
 
-/** Throws unless the `SKILL.md` names and describes its skill; for an upload, within its limits. */
+/** Throws if the `SKILL.md` has no valid name or description. Uploads also have length limits. */
 export function assertSkillFrontmatter(skillMd: Uint8Array, localUpload = false): void {
-  const facts = readFrontmatter(decodeSkillMd(skillMd));
-  if (facts.kind === 'missing') {
+  const frontmatter = readFrontmatter(decodeSkillMd(skillMd));
+  if (frontmatter.kind === 'missing') {
     throw new SkillArchiveError('missing-frontmatter', 'SKILL.md is missing YAML frontmatter.');
   }
-  if (facts.kind === 'invalid') throw new SkillArchiveError('invalid-yaml', facts.message);
+  if (frontmatter.kind === 'invalid')
+    throw new SkillArchiveError('invalid-yaml', frontmatter.message);
 
-  const { name, description } = facts;
+  const { name, description } = frontmatter;
   if (!isSkillName(name)) {
     throw new SkillArchiveError(
       'invalid-name',

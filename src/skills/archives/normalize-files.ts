@@ -3,7 +3,7 @@ import type { SkillFile } from './content-hash.ts';
 import { decodeUtf8 } from './decode-utf8.ts';
 import { SKILL_UPLOAD_LIMITS } from './limits.ts';
 
-/** The skill's files in an archive that a person has made: text under clean paths, without a common folder. */
+/** Cleans up the paths in an archive that a user imports, and removes a folder around all files. */
 export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readonly SkillFile[] {
   const files = new Map<string, Uint8Array>();
   for (const { path: name, content } of entries) {
@@ -24,12 +24,12 @@ export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readon
   return [...files].map(([path, content]) => ({ path: path.slice(cut), content }));
 }
 
-/** What systems put beside people's files. */
+/** Checks for files that operating systems add, such as `.DS_Store`. */
 export function isSystemFile(path: string): boolean {
   return path.startsWith('__MACOSX/') || /(?:^|\/)(?:\.DS_Store|Thumbs\.db)$/.test(path);
 }
 
-/** Without a byte-order mark. */
+/** Removes the byte-order mark. Throws if the content is not UTF-8. */
 function asPlainUtf8(content: Uint8Array, path: string): Uint8Array {
   try {
     return Buffer.from(decodeUtf8(content));
@@ -38,19 +38,19 @@ function asPlainUtf8(content: Uint8Array, path: string): Uint8Array {
   }
 }
 
-/** The one folder that all paths begin with, and its "/"; else nothing. */
+/** Returns the folder that all paths start with, including its "/", or an empty text. */
 function commonFolder(paths: readonly string[]): string {
   const [first = ''] = paths;
   const folder = first.slice(0, first.indexOf('/') + 1);
   return paths.every((path) => path.startsWith(folder)) ? folder : '';
 }
 
-/** The path as every system can have it. */
+/** Replaces characters in a path that some operating systems forbid. */
 function sanitizeUploadPath(name: string): string {
   const segments = name.normalize('NFKC').replaceAll('\\', '/').trim().split('/');
   const clean = segments.map((segment) =>
     segment
-      // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go.
+      // biome-ignore lint/suspicious/noControlCharactersInRegex: it removes control characters.
       .replaceAll(/[\u0000-\u001f\u007f]/g, '')
       .replaceAll(/[<>:"\\|?*]+/g, '_')
       .trim(),
@@ -61,7 +61,7 @@ function sanitizeUploadPath(name: string): string {
   return clean.join('/');
 }
 
-/** A part of a path that leads elsewhere, or nowhere. */
+/** Checks for parts of a path that are empty or lead to another folder. */
 export function isUnsafeSegment(segment: string): boolean {
   return segment === '' || segment === '.' || segment === '..';
 }

@@ -6,8 +6,8 @@ import { isUnsafeSegment, normalizeLocalSkillUpload } from './normalize-files.ts
 import { readZipEntries, type ZipEntry } from './read-zip.ts';
 
 /**
- * The files of a skill from its ZIP archive; throws a `SkillArchiveError` for anything else. One that a
- * person has picked is from anywhere, and held to every limit.
+ * Reads the files of a skill from a ZIP archive. Throws a `SkillArchiveError` if it is not valid. With
+ * `untrustedLocal`, for an archive that the user has picked, more limits apply.
  */
 export function readSkillArchive(bundle: Uint8Array, untrustedLocal = false): readonly ZipEntry[] {
   const entries = untrustedLocal ? readUpload(bundle) : readEntries(bundle, false);
@@ -50,7 +50,7 @@ function readEntries(bundle: Uint8Array, untrustedLocal: boolean): readonly ZipE
   }
 }
 
-/** The path without the "/" of a folder. Throws for one that a skill can't have. */
+/** Returns the path without a "/" at its end. Throws if a skill cannot have such a path. */
 function validateArchivePath(path: string, isDirectory: boolean): string {
   const clean = isDirectory && path.endsWith('/') ? path.slice(0, -1) : path;
   const segments = clean.split('/');

@@ -12,11 +12,10 @@ import { decodeUtf8 } from './decode-utf8.ts';
 import { SKILL_FILE, SKILL_UPLOAD_LIMITS } from './limits.ts';
 
 export interface ZipEntry extends SkillFile {
-  /** Its path ends in "/". */
   readonly isDirectory: boolean;
 }
 
-/** What the archive's directory says of an entry. The entry's own header may say anything. */
+/** An entry in the central directory. Only this is used: the header at the file may differ. */
 interface DirectoryEntry {
   readonly name: Buffer;
   readonly flags: number;
@@ -25,9 +24,9 @@ interface DirectoryEntry {
   readonly packedSize: number;
   readonly size: number;
   readonly attributes: number;
-  /** Where the entry's own header begins. */
+  /** Position of the header at the file. */
   readonly offset: number;
-  /** Where the directory goes on. */
+  /** Position of the next entry in the central directory. */
   readonly next: number;
 }
 
@@ -36,7 +35,7 @@ const MAX_COMMENT_BYTES = 0xffff;
 const DIRECTORY_ENTRY_BYTES = 46;
 const FILE_HEADER_BYTES = 30;
 
-/** In place of a number that stands elsewhere, in a form that is not read here. */
+/** These values mean that the real number is in a ZIP64 record, which is not supported. */
 const ZIP64_COUNT = 0xffff;
 const ZIP64_NUMBER = 0xffffffff;
 
@@ -45,9 +44,8 @@ const FILE_TYPE = 0xf000;
 const SYMBOLIC_LINK = 0xa000;
 
 /**
- * The entries in the order of the archive's directory. One from outside has limits, held before
- * anything is unpacked, and its folders are left out. Also throws what the readers of numbers and of
- * deflated data throw.
+ * Reads all entries of a ZIP archive. With `untrustedLocal`, checks limits before it unpacks anything,
+ * and leaves out folders. A damaged archive can also cause errors of `Buffer` and zlib.
  */
 export function readZipEntries(bundle: Uint8Array, untrustedLocal = false): readonly ZipEntry[] {
   const zip = Buffer.from(bundle.buffer, bundle.byteOffset, bundle.byteLength);
@@ -96,7 +94,7 @@ export function readZipEntries(bundle: Uint8Array, untrustedLocal = false): read
   return entries;
 }
 
-/** Where the last record begins that looks like one; a comment may follow it. */
+/** Searches from the end of the file, because a comment may follow the record. */
 function findEndOfCentralDirectory(zip: Buffer): number {
   const first = Math.max(0, zip.length - END_BYTES - MAX_COMMENT_BYTES);
   for (let at = zip.length - END_BYTES; at >= first; at -= 1) {
@@ -128,7 +126,7 @@ function readDirectoryEntry(zip: Buffer, at: number): DirectoryEntry {
   };
 }
 
-/** Windows packs Chinese names in its own encoding, and doesn't say so. */
+/** Windows writes Chinese names in GBK without marking the encoding. */
 function decodeUploadedName(name: Buffer): string {
   try {
     return decodeUtf8(name);
@@ -155,7 +153,7 @@ function assertWithinLimits(
   }
 }
 
-/** What is stored as it is stays a part of the archive in memory. */
+/** Returns uncompressed content as a view of the archive, without copying it. */
 function readZipContent(zip: Buffer, { offset, packedSize, size, method }: DirectoryEntry): Buffer {
   if (zip.readUInt32LE(offset) !== FILE_HEADER) {
     throw new SkillArchiveError('archive-corrupt', 'Skill ZIP local entry is invalid.');
@@ -166,7 +164,7 @@ function readZipContent(zip: Buffer, { offset, packedSize, size, method }: Direc
     throw new SkillArchiveError('archive-corrupt', 'Skill ZIP entry is truncated.');
   }
   const packed = zip.subarray(start, start + packedSize);
-  const content = unpacked(packed, method, size);
+  const content = unpack(packed, method, size);
   if (content.length !== size) {
     const message = 'Skill ZIP entry has an invalid uncompressed size.';
     throw new SkillArchiveError('archive-corrupt', message);
@@ -174,9 +172,9 @@ function readZipContent(zip: Buffer, { offset, packedSize, size, method }: Direc
   return content;
 }
 
-function unpacked(packed: Buffer, method: number, size: number): Buffer {
+function unpack(packed: Buffer, method: number, size: number): Buffer {
   if (method === STORED) return packed;
-  // A few bytes can unpack to gigabytes, whatever size is declared. No output at all can't be asked for.
+  // A few bytes can unpack to gigabytes, so the declared size is the limit. zlib does not accept 0.
   if (method === DEFLATED) return inflateRawSync(packed, { maxOutputLength: Math.max(1, size) });
   const message = `Skill ZIP compression method ${method} is not supported.`;
   throw new SkillArchiveError('unsupported-compression', message);

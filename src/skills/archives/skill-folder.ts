@@ -6,7 +6,7 @@ import { type SkillFile, skillContentHash } from './content-hash.ts';
 import { isSystemFile } from './normalize-files.ts';
 import type { ZipEntry } from './read-zip.ts';
 
-/** Far more than any skill: an archive of them has no greater bound. */
+/** Far larger than any file of a skill. */
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
 /** Writes a skill's files into a new folder. */
@@ -25,7 +25,7 @@ export async function writeSkillFolder(
   }
 }
 
-/** The content hash of what lies in a skill's folder now. Rejects when one of the files is no text. */
+/** Returns the content hash of the current files in a skill's folder. Rejects if one is not text. */
 export async function directoryContentHash(folder: string): Promise<string> {
   const files: SkillFile[] = [];
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {

@@ -6,11 +6,11 @@ const MAX_FILES = 0xffff;
 const MAX_PATH_BYTES = 0xffff;
 const MAX_BYTES = 0xffffffff;
 
-/** Around each file, its path not counted. */
+/** Size of both headers of a file, without its path. */
 const HEADER_BYTES = 76;
 const END_BYTES = 22;
 
-/** The exact size of the archive that holds these files. */
+/** Returns the exact size of the archive that `storedZip` would create. */
 export function storedZipSize(files: readonly SkillFile[]): number {
   return files.reduce(
     (size, { path, content }) => size + HEADER_BYTES + 2 * Buffer.byteLength(path) + content.length,
@@ -18,7 +18,7 @@ export function storedZipSize(files: readonly SkillFile[]): number {
   );
 }
 
-/** A ZIP archive of the files, not compressed. Nothing when there are more than one can hold. */
+/** Creates a ZIP archive without compression. Returns undefined if the files exceed its limits. */
 export function storedZip(files: readonly SkillFile[]): Buffer | undefined {
   const fits =
     files.length <= MAX_FILES &&

@@ -23,7 +23,7 @@ export interface SkillMarketClient {
   list(query?: SkillMarketQuery): Promise<MarketResult<SkillMarketPage>>;
   detail(skillId: string): Promise<MarketResult<SkillMarketDetail>>;
   requestDownload(skillId: string, contentHash: string): Promise<MarketResult<DownloadGrant>>;
-  /** The skill's files as a ZIP archive. */
+  /** Downloads a version of a skill as a ZIP archive. */
   downloadBundle(skillId: string, contentHash: string): Promise<MarketResult<Uint8Array>>;
 }
 
@@ -31,17 +31,17 @@ export interface SkillMarketClient {
 const DOWNLOAD_TIMEOUT_MS = 60_000;
 const MARKET_PATH = 'skill-market';
 
-/** The workspace's skill market on the app server. */
+/** Creates the client of the workspace's skill market on the app server. */
 export function createSkillMarketClient(access: AppServerAccess): SkillMarketClient {
   async function ask<Value>(
     asked: AppServerRequest | ServerAddressRequest,
     parse: (body: Readonly<Record<string, unknown>>) => Value | undefined,
   ): Promise<MarketResult<Value>> {
-    const answer = await askAppServer(access, { ...asked, renewsToken: false });
-    if (answer.kind === 'signed-out') return { kind: 'signed-out' };
-    if (answer.kind !== 'answered') return { kind: 'network-error' };
-    if (!answer.ok) return { kind: failure(answer.status) };
-    const value = answer.body ? parse(answer.body) : undefined;
+    const response = await askAppServer(access, { ...asked, renewsToken: false });
+    if (response.kind === 'signed-out') return { kind: 'signed-out' };
+    if (response.kind !== 'answered') return { kind: 'network-error' };
+    if (!response.ok) return { kind: failure(response.status) };
+    const value = response.body ? parse(response.body) : undefined;
     return value === undefined ? { kind: 'invalid-response' } : { kind: 'ok', value };
   }
 
@@ -99,7 +99,7 @@ function parseGrant(body: Readonly<Record<string, unknown>>) {
   return { contentHash, expiresAt, url };
 }
 
-/** Packs the files that the market sends, so that they pass the checks of any archive. */
+/** Packs the files from the market into an archive, so that they pass the same checks as others. */
 function archiveDistributedFiles(
   { contentHash, files }: Readonly<Record<string, unknown>>,
   expectedHash: string,

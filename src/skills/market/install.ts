@@ -10,7 +10,7 @@ export interface SkillInstallServices {
   readonly log: Log;
 }
 
-/** Installs the market's present version, or none when another one is expected. */
+/** Installs the current version from the market, unless another one is expected. */
 export async function installMarketSkill(
   { client, store, log }: SkillInstallServices,
   skillId: string,

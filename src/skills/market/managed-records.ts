@@ -5,10 +5,10 @@ import { readIfPresent } from '../../common/files.ts';
 import { isRecord, isText, parseJson, serialize } from '../../common/records.ts';
 import type { ManagedSkillRecord } from './records.ts';
 
-/** By skill id. Whatever else an entry holds is kept. */
+/** Keys are skill ids. Unknown fields of an entry are kept. */
 export type ManagedSkillRecords = ReadonlyMap<string, ManagedSkillRecord>;
 
-/** Rejects for a file that cannot be read as a whole: it would be overwritten by what is left of it. */
+/** Rejects if any entry is invalid, because the next write would lose it. */
 export async function readRecords(path: string): Promise<ManagedSkillRecords> {
   const text = await readIfPresent(path);
   if (text === undefined) return new Map();
@@ -25,7 +25,7 @@ export async function readRecords(path: string): Promise<ManagedSkillRecords> {
   );
 }
 
-/** On the disk when this settles: after a power cut, half a file would keep people from all their skills. */
+/** Settles when the data is on the disk, because a partial file would block all market skills. */
 export async function writeRecords(path: string, records: ManagedSkillRecords): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   await writeFileDurably(path, serialize(Object.fromEntries(records)));

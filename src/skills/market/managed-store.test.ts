@@ -23,7 +23,7 @@ function version(skillId: string, ...references: readonly string[]): ManagedSkil
   return { skillId, displayName: 'Weekly', contentHash: skillContentHash(files), bundle };
 }
 
-/** Nothing is left of a change, whether it was done or not. */
+/** Checks that no temporary folders are left. */
 function assertTidy(home: string): void {
   const left = readdirSync(join(home, 'plivex-marketplace'), { recursive: true, encoding: 'utf8' });
   assert.deepEqual(
@@ -32,11 +32,11 @@ function assertTidy(home: string): void {
   );
 }
 
-test('a new version takes the place of the old one, whole', async (t) => {
-  // An install that the app was ended in.
+test('replaces a skill completely by its new version', async (t) => {
+  // Left by an installation that was interrupted when the app ended.
   const home = folderWith(t, { 'plivex-marketplace/skills/.1.2.staging/SKILL.md': 'half' });
   const store = new PlivexManagedSkillStore(home);
-  // Also asked for at once, and through another store, no record gets lost.
+  // Two installations at the same time, through two stores, must not lose a record.
   await Promise.all([
     store.install(version('weekly', 'a.md', 'b.md')),
     new PlivexManagedSkillStore(home).install(version('constructor')),
@@ -92,7 +92,7 @@ test('brings back a skill whose update was interrupted', async (t) => {
   assertTidy(home);
 });
 
-test('whatever fails leaves what was there', async (t) => {
+test('keeps the installed version if an update fails', async (t) => {
   const home = folderWith(t);
   const store = new PlivexManagedSkillStore(home);
   await store.install(version('weekly', 'a.md'));
@@ -107,7 +107,7 @@ test('whatever fails leaves what was there', async (t) => {
     await assert.rejects(store.install({ ...good, ...change }), { reason });
   }
 
-  // The moment of the install is the last thing asked before its record is written, which then fails.
+  // The installation reads the time just before it writes the record, which then fails.
   t.mock.method(Date.prototype, 'toISOString', () => {
     rmSync(join(home, RECORDS));
     mkdirSync(join(home, RECORDS, 'in-the-way'), { recursive: true });
@@ -118,7 +118,7 @@ test('whatever fails leaves what was there', async (t) => {
   assertTidy(home);
 });
 
-test('a folder that nobody has recorded stays, unless it is that very version', async (t) => {
+test('replaces a folder without a record only if it contains the same version', async (t) => {
   const home = folderWith(t, { [`${folderOf('weekly')}/notes.txt`]: 'mine' });
   const store = new PlivexManagedSkillStore(home);
   const skill = version('weekly', 'a.md');
@@ -126,20 +126,20 @@ test('a folder that nobody has recorded stays, unless it is that very version', 
   assert.equal(readText(home, `${folderOf('weekly')}/notes.txt`), 'mine');
   assert.deepEqual(await store.list(), []);
 
-  // As the app leaves it that was ended before it wrote the record.
+  // The app ended before it wrote the record.
   rmSync(join(home, folderOf('weekly')), { recursive: true });
   await store.install(skill);
   rmSync(join(home, RECORDS));
   await store.install(skill);
   assert.equal((await store.get('weekly'))?.contentHash, skill.contentHash);
 
-  // Somebody has deleted the folder alone.
+  // The user has deleted the folder but not the record.
   rmSync(join(home, folderOf('weekly')), { recursive: true });
   await store.install(skill);
   assert.deepEqual(readdirSync(join(home, folderOf('weekly'), 'references')), ['a.md']);
 });
 
-test('records that make no sense are never written over', async (t) => {
+test('never overwrites invalid records', async (t) => {
   const home = folderWith(t);
   const store = new PlivexManagedSkillStore(home);
   const record = await store.install(version('weekly'));
@@ -149,7 +149,7 @@ test('records that make no sense are never written over', async (t) => {
     await assert.rejects(store.uninstall('weekly'));
     assert.equal(readText(home, RECORDS), text);
   }
-  // The person's home has another name here; or the record names a folder that is not the store's.
+  // The records came from another computer, or name a folder outside the store.
   const moved = { ...record, managedDirectory: '/Users/before/skills/weekly' };
   writeFiles(home, { [RECORDS]: JSON.stringify({ weekly: moved }) });
   assert.deepEqual(await store.list(), [record]);
@@ -162,7 +162,7 @@ test('records that make no sense are never written over', async (t) => {
   });
   await assert.rejects(store.install(version('weekly')), { reason: 'directory-conflict' });
   await assert.rejects(store.uninstall('weekly'), /unexpected directory/);
-  // What another version of the app has written beside it stays.
+  // Unknown fields from another version of the app are kept.
   writeFiles(home, { [RECORDS]: JSON.stringify({ weekly: { ...record, pinned: true } }) });
   await store.install(version('other'));
   assert.match(readText(home, RECORDS), /"pinned": true/);

@@ -22,9 +22,9 @@ const MAX_ID_LENGTH = 512;
 export interface ManagedSkillInstall {
   readonly skillId: string;
   readonly displayName: string;
-  /** The expected one, in the market's writing: maybe behind "sha256:", in letters of either case. */
+  /** Expected hash. May start with "sha256:" and contain upper-case letters. */
   readonly contentHash: string;
-  /** The ZIP archive. */
+  /** ZIP archive. */
   readonly bundle: Uint8Array;
 }
 
@@ -38,10 +38,10 @@ export class ManagedSkillInstallError extends Error {
   }
 }
 
-/** Whoever changes what is installed waits for those before them, also of another store there. */
+/** Changes run one at a time, even if several stores use the same folder. */
 const mutationQueueOf = onePerKey(createQueue);
 
-/** The market skills on this computer, in the harness's home, where the agent finds them. */
+/** Stores the installed market skills in the harness's home folder, where the agent finds them. */
 export class PlivexManagedSkillStore {
   readonly #recordsPath: string;
   readonly #skillsRoot: string;
@@ -54,7 +54,7 @@ export class PlivexManagedSkillStore {
     this.#inTurn = mutationQueueOf(process.platform === 'win32' ? store.toLowerCase() : store);
   }
 
-  /** With the folders as they are called here: the records may have come from another computer. */
+  /** Returns the folders on this computer, even if the records came from another one. */
   async list(): Promise<readonly ManagedSkillRecord[]> {
     const records = await readRecords(this.#recordsPath);
     return [...records.values()].map((record) => ({
@@ -68,8 +68,8 @@ export class PlivexManagedSkillStore {
   }
 
   /**
-   * Puts the bundle in the place of any earlier version, which stays when this fails. Rejects with a
-   * `ManagedSkillInstallError` for what the bundle or the place is to blame for.
+   * Replaces an earlier version, or keeps it on failure. Rejects with a `ManagedSkillInstallError` if
+   * the bundle is invalid or the folder belongs to something else.
    */
   install(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
     return this.#inTurn(() => this.#installNow(input));
@@ -80,29 +80,32 @@ export class PlivexManagedSkillStore {
     return this.#inTurn(async () => this.#cleanUp(await readRecords(this.#recordsPath)));
   }
 
-  /** Answers whether it was installed. */
+  /** Returns false if the skill was not installed. */
   uninstall(skillId: string): Promise<boolean> {
     return this.#inTurn(() => this.#uninstallNow(skillId));
   }
 
   async #installNow(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
     const { skillId, displayName } = input;
-    const entries = classified('bundle-invalid', () => {
+    const entries = withReason('bundle-invalid', () => {
       assertSkillId(skillId);
       if (displayName.trim() === '') throw new Error('Skill display name is required.');
       return readSkillArchive(input.bundle);
     });
-    const contentHash = classified('hash-mismatch', () =>
+    const contentHash = withReason('hash-mismatch', () =>
       assertContentHash(input.contentHash, entries),
     );
     const folder = this.#folderOf(skillId);
     const records = await readRecords(this.#recordsPath);
     await this.#cleanUp(records);
-    const isReplaced = await isFolderOurs(folder, records.get(skillId), { skillId, contentHash });
+    const isReplaced = await hasReplaceableFolder(folder, records.get(skillId), {
+      skillId,
+      contentHash,
+    });
 
     await mkdir(this.#skillsRoot, { recursive: true });
-    const staging = besides(folder, 'staging');
-    const backup = besides(folder, 'backup');
+    const staging = temporaryPath(folder, 'staging');
+    const backup = temporaryPath(folder, 'backup');
     const record = {
       skillId,
       displayName,
@@ -132,7 +135,7 @@ export class PlivexManagedSkillStore {
     assertSkillId(skillId);
     const folder = this.#folderOf(skillId);
     await assertFolderOf(record, folder);
-    const removing = besides(folder, 'removing');
+    const removing = temporaryPath(folder, 'removing');
     await allOrNothing(async (undo) => {
       if (await exists(folder)) {
         await renameWithRetry(folder, removing);
@@ -164,10 +167,10 @@ export class PlivexManagedSkillStore {
 }
 
 /**
- * Whether there is a folder that the new version may replace. One without a record may be, when it
- * holds that very version: the app was ended right before it wrote the record.
+ * Returns true if there is a folder that the new version may replace. Without a record, this is only
+ * the case if the folder contains the same version, because the app ended before it wrote the record.
  */
-async function isFolderOurs(
+async function hasReplaceableFolder(
   folder: string,
   record: ManagedSkillRecord | undefined,
   { skillId, contentHash }: Pick<ManagedSkillRecord, 'skillId' | 'contentHash'>,
@@ -175,20 +178,20 @@ async function isFolderOurs(
   if (record) await assertFolderOf(record, folder);
   if (!(await exists(folder))) return false;
   if (record) return true;
-  const standing = await directoryContentHash(folder).catch(() => undefined);
-  if (standing === contentHash) return true;
+  const existingHash = await directoryContentHash(folder).catch(() => undefined);
+  if (existingHash === contentHash) return true;
   throw new ManagedSkillInstallError(
     'directory-conflict',
     `Refusing to replace untracked managed Skill directory for ${skillId}.`,
   );
 }
 
-/** A hidden name of its own for one change, in the same place. */
-function besides(folder: string, role: 'staging' | 'backup' | 'removing'): string {
+/** Returns a unique hidden path next to the folder. */
+function temporaryPath(folder: string, role: 'staging' | 'backup' | 'removing'): string {
   return join(dirname(folder), `.${basename(folder)}.${randomUUID()}.${role}`);
 }
 
-/** When the work fails, takes back the steps that it had done, the last one first. */
+/** If the work fails, runs its undo steps in reverse order. */
 async function allOrNothing(
   work: (undo: (step: () => Promise<void>) => void) => Promise<void>,
 ): Promise<void> {
@@ -201,7 +204,7 @@ async function allOrNothing(
   }
 }
 
-function classified<Value>(reason: ManagedSkillInstallReason, check: () => Value): Value {
+function withReason<Value>(reason: ManagedSkillInstallReason, check: () => Value): Value {
   try {
     return check();
   } catch (error) {
@@ -215,7 +218,7 @@ function assertSkillId(skillId: string): void {
   }
 }
 
-/** A recorded folder that is nowhere has come here with all that the person has, as to a new computer. */
+/** Accepts a recorded folder that does not exist, because the user may have moved to a new computer. */
 async function assertFolderOf(
   { skillId, managedDirectory }: ManagedSkillRecord,
   folder: string,
@@ -225,7 +228,7 @@ async function assertFolderOf(
   throw new ManagedSkillInstallError('directory-conflict', message);
 }
 
-/** Answers the hash of the files, as it is recorded. */
+/** Returns the hash of the files in the form for the records. */
 function assertContentHash(expected: string, entries: readonly ZipEntry[]): string {
   const digits = expected.replace(/^sha256:/, '').toLowerCase();
   if (!isSha256(digits)) throw new Error('Skill contentHash must be a SHA-256 hex digest.');

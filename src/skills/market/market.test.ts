@@ -12,23 +12,30 @@ import { PlivexManagedSkillStore } from './managed-store.ts';
 const files = [{ path: 'SKILL.md', content: skillMd() }];
 const contentHash = skillContentHash([{ path: 'SKILL.md', content: Buffer.from(skillMd()) }]);
 const item = {
-  ...{ skillId: 'weekly', name: 'Weekly', description: '', category: '通用', capabilities: [] },
-  ...{ contentHash, byteSize: 1, fileCount: 1, updatedAt: '2027-01-01' },
+  skillId: 'weekly',
+  name: 'Weekly',
+  description: '',
+  category: '通用',
+  capabilities: [],
+  contentHash,
+  byteSize: 1,
+  fileCount: 1,
+  updatedAt: '2027-01-01',
 };
 const expiresAt = '2027-01-01T00:00:00Z';
 const url = 'https://store.test/bundle';
 const GRANT = 'POST /skill-market/weekly/download-grants';
 
 function marketOf(
-  answers: Readonly<Record<string, readonly [number, unknown?] | 'no connection'>>,
+  responses: Readonly<Record<string, readonly [number, unknown?] | 'no connection'>>,
 ) {
-  const server = createScriptedServer((call) => answers[call] ?? [404]);
-  return { client: createSkillMarketClient(server.access), asked: server.asked };
+  const server = createScriptedServer((call) => responses[call] ?? [404]);
+  return { client: createSkillMarketClient(server.access), requests: server.asked };
 }
 
-test('asks the market as it wants to be asked', async () => {
+test('sends the requests that the market expects', async () => {
   const page = { items: [item], categories: ['通用'], nextCursor: null };
-  const { client, asked } = marketOf({
+  const { client, requests } = marketOf({
     'GET /skill-market': [200, page],
     [GRANT]: [200, { contentHash, expiresAt, url }],
   });
@@ -36,19 +43,19 @@ test('asks the market as it wants to be asked', async () => {
   await client.list({ limit: 5, q: 'two words', category: '' });
   assert.deepEqual(await client.requestDownload('weekly', contentHash), {
     kind: 'ok',
-    // Its address is nobody's business.
+    // The download address stays in this process.
     value: { contentHash, expiresAt },
   });
   assert.deepEqual(await client.detail('..'), { kind: 'not-found' });
-  assert.deepEqual(asked, [
+  assert.deepEqual(requests, [
     'GET /skill-market',
     'GET /skill-market?q=two+words&limit=5',
     `${GRANT} {"contentHash":"${contentHash}"}`,
   ]);
 });
 
-test('says why the market has no answer', async () => {
-  for (const [answer, kind] of [
+test('tells why a market request failed', async () => {
+  for (const [response, kind] of [
     ['no connection', 'network-error'],
     [[401], 'unauthorized'],
     [[403], 'forbidden'],
@@ -57,15 +64,15 @@ test('says why the market has no answer', async () => {
     [[418], 'invalid-response'],
     [[200, { items: [item, {}], categories: [], nextCursor: null }], 'invalid-response'],
   ] as const) {
-    const { client, asked } = marketOf({ 'GET /skill-market': answer });
+    const { client, requests } = marketOf({ 'GET /skill-market': response });
     assert.deepEqual(await client.list(), { kind });
-    assert.equal(asked.length, 1, 'no second request');
+    assert.equal(requests.length, 1, 'no second request');
   }
 });
 
-test('fetches a skill only from where its token is safe, and only the version that was meant', async () => {
+test('sends the token only to secure addresses, and accepts only the requested version', async () => {
   const bundle = { contentHash, files };
-  const cases: readonly (readonly [grant: unknown, answer: unknown, kind: string])[] = [
+  const cases: readonly (readonly [grant: unknown, response: unknown, kind: string])[] = [
     [{}, bundle, 'ok'],
     [{ url: 'http://127.0.0.1:1/bundle' }, bundle, 'invalid-response'],
     [{ url: 'https://localhost:1/bundle' }, bundle, 'invalid-response'],
@@ -75,22 +82,22 @@ test('fetches a skill only from where its token is safe, and only the version th
     [{}, { ...bundle, contentHash: 'other' }, 'invalid-response'],
     [{}, { contentHash, files: [...files, { content: '' }] }, 'invalid-response'],
   ];
-  for (const [change, answer, kind] of cases) {
+  for (const [change, response, kind] of cases) {
     const grant = { contentHash, expiresAt, url, ...Object(change) };
-    const { client, asked } = marketOf({
+    const { client, requests } = marketOf({
       [GRANT]: [200, grant],
-      [`GET ${grant.url}`]: [200, answer],
+      [`GET ${grant.url}`]: [200, response],
     });
     const result = await client.downloadBundle('weekly', contentHash);
     assert.equal(result.kind, kind, JSON.stringify(change));
-    const isSent = kind === 'ok' || answer !== bundle;
-    assert.equal(asked.length, isSent ? 2 : 1);
+    const isSent = kind === 'ok' || response !== bundle;
+    assert.equal(requests.length, isSent ? 2 : 1);
     if (result.kind !== 'ok') continue;
     assert.equal(String(readSkillArchive(result.value)[0]?.content), skillMd());
   }
 });
 
-test('a stalled download ends', async (t) => {
+test('ends a stalled download', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const bundleAsked = Promise.withResolvers<void>();
   const { access } = createScriptedServer(async (call) => {
@@ -104,9 +111,9 @@ test('a stalled download ends', async (t) => {
   assert.deepEqual(await result, { kind: 'network-error' });
 });
 
-test('installs what the page has shown, or nothing', async (t) => {
+test('installs only the version that the page has shown', async (t) => {
   const store = new PlivexManagedSkillStore(folderWith(t));
-  const answers = {
+  const responses = {
     'GET /skill-market/weekly': [200, { item, files: [] }],
     [GRANT]: [200, { contentHash, expiresAt, url }],
     [`GET ${url}`]: [200, { contentHash, files }],
@@ -115,7 +122,7 @@ test('installs what the page has shown, or nothing', async (t) => {
   const log = (line: string) => lines.push(line);
   const install = (change: Parameters<typeof marketOf>[0], hash: string) =>
     installMarketSkill(
-      { client: marketOf({ ...answers, ...change }).client, store, log },
+      { client: marketOf({ ...responses, ...change }).client, store, log },
       'weekly',
       hash,
     );

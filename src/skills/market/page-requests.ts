@@ -8,9 +8,9 @@ import type { PlivexManagedSkillStore } from './managed-store.ts';
 import type { SkillMarketQuery } from './records.ts';
 import type { WorkspaceSkillInstaller } from './workspace-skills.ts';
 
-const LONGEST_ASSISTANT_ID = 128;
+const MAX_ASSISTANT_ID_LENGTH = 128;
 
-/** What a page asks of the market, and of the skills that come from there. */
+/** Registers the page requests for the skill market and its installed skills. */
 export function registerSkillMarketIpcHandlers(
   options: SkillInstallServices & {
     readonly requests: PageRequestRegistry;
@@ -44,12 +44,14 @@ export function registerSkillMarketIpcHandlers(
   });
 }
 
+/** Registers the page request that installs the skills of a workspace assistant. */
 export function registerWorkspaceSkillIpcHandler(
   requests: PageRequestRegistry,
   installer: WorkspaceSkillInstaller,
 ): void {
   requests.handle(skillMarketRequests.ensureWorkspaceSkills, ([value]) => {
-    const isId = isText(value) && value.startsWith('ws:') && value.length <= LONGEST_ASSISTANT_ID;
+    const isId =
+      isText(value) && value.startsWith('ws:') && value.length <= MAX_ASSISTANT_ID_LENGTH;
     if (!isId) throw new Error('A workspace assistant id is required.');
     return installer.ensure(value);
   });
@@ -58,7 +60,7 @@ export function registerWorkspaceSkillIpcHandler(
 const skillIdOf = (value: unknown) => requiredId(value, 'Skill id');
 const contentHashOf = (value: unknown) => requiredText(value, 'Content hash');
 
-/** What is not as it has to be counts as not given. */
+/** Ignores invalid fields. */
 function parseQuery(value: unknown): SkillMarketQuery {
   if (value === undefined) return {};
   if (!isRecord(value)) throw new Error('Market query must be an object.');

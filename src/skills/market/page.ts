@@ -1,7 +1,7 @@
 import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { skillMarketRequests } from './channels.ts';
 
-/** The page global `ravkSkillMarket`. */
+/** Creates the page global `ravkSkillMarket`. */
 export function createSkillMarketBridge(channel: PageChannel) {
   return Object.freeze(createRequestMethods(channel, skillMarketRequests));
 }

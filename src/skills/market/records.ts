@@ -15,7 +15,7 @@ export interface SkillMarketItem {
   readonly description: string;
   readonly category: string;
   readonly capabilities: readonly string[];
-  /** Of its present version, in the market's writing. */
+  /** Hash of the current version, in the market's format. */
   readonly contentHash: string;
   readonly byteSize: number;
   readonly fileCount: number;
@@ -32,21 +32,21 @@ export interface SkillMarketDetail {
   readonly files: readonly SkillMarketFile[];
 }
 
-/** Leave to fetch one version of one skill, for a while. */
+/** Temporary permission to download one version of a skill. */
 export interface DownloadGrant {
   readonly contentHash: string;
   readonly expiresAt: string;
 }
 
-/** A market skill on this computer. */
+/** An installed market skill. */
 export interface ManagedSkillRecord {
   readonly skillId: string;
-  /** The market's name for it when it was installed. */
+  /** Name in the market at the time of the installation. */
   readonly displayName: string;
   /** 64 lower-case hexadecimal digits. */
   readonly contentHash: string;
   readonly managedDirectory: string;
-  /** An ISO date. */
+  /** ISO date. */
   readonly installedAt: string;
 }
 
@@ -69,7 +69,7 @@ export type MarketFailureKind =
   | 'unauthorized'
   | 'forbidden'
   | 'not-found'
-  /** The market has another version by now. */
+  /** The market now has another version. */
   | 'stale'
   | 'server-error'
   | 'invalid-response';
@@ -80,18 +80,18 @@ export type MarketResult<Value> =
 export type ManagedSkillInstallReason = 'bundle-invalid' | 'hash-mismatch' | 'directory-conflict';
 
 export type SkillInstallResult =
-  /** The agent knows the skill from its next step on. */
+  /** The agent can use the skill from its next step on. */
   | MarketResult<{ readonly effective: 'next-model-step' }>
   | {
       readonly kind: 'install-failed';
       readonly reason: ManagedSkillInstallReason | 'write-failed';
     };
 
-/** What became of one skill that an assistant needs. */
+/** Result for one skill that an assistant needs. */
 export type WorkspaceSkillOutcome = WorkspaceAssistantSkill &
   (
     | {
-        /** 'local-override': the person has one of that name, and keeps it. */
+        /** 'local-override': the user has an own skill with this name, which is used instead. */
         readonly outcome: 'local-override' | 'present' | 'installed';
       }
     | { readonly outcome: 'failed'; readonly reason: string }
@@ -102,10 +102,10 @@ export type EnsureSkillsResult =
       readonly kind: 'ok';
       readonly value: { readonly skills: readonly WorkspaceSkillOutcome[] };
     }
-  /** 'unknown': nobody can tell which assistants there are. */
+  /** 'unknown': the list of assistants cannot be read. */
   | { readonly kind: 'unknown' | 'not-found' | 'local-failed' };
 
-/** Nothing unless every field is as it has to be. */
+/** Returns undefined if any field is invalid. */
 function parseMarketItem(value: unknown): SkillMarketItem | undefined {
   if (!isRecord(value)) return undefined;
   const { description, capabilities, byteSize, fileCount } = value;

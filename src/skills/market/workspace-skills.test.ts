@@ -10,27 +10,52 @@ const names = ['own', 'old', 'missing', 'gone'];
 function assistantWith(skillNames: readonly string[]): WorkspaceAssistantsRead {
   const skills = skillNames.map((name) => ({ marketId: `id-${name}`, name }));
   const assistant: WorkspaceAssistant = {
+    id: 'ws:a',
     source: 'workspace',
-    ...{ id: 'ws:a', name: 'A', description: '', instructions: '' },
-    ...{ connectorIds: [], connectorNames: {}, skillNames, skills, materials: [] },
-    ...{ createdAt: 0, updatedAt: 0 },
+    name: 'A',
+    description: '',
+    instructions: '',
+    connectorIds: [],
+    connectorNames: {},
+    skillNames,
+    skills,
+    materials: [],
+    createdAt: 0,
+    updatedAt: 0,
   };
-  const cache = { userId: 'u', slug: 's', fetchedAt: 0, assistants: [assistant] };
-  return { kind: 'present', cache: { version: 1, ...cache } };
+  return {
+    kind: 'present',
+    cache: {
+      version: 1,
+      userId: 'u',
+      slug: 's',
+      fetchedAt: 0,
+      assistants: [assistant],
+    },
+  };
 }
 
 function createInstaller(read: WorkspaceAssistantsRead, records: () => Promise<unknown>) {
-  const asked: string[] = [];
+  const requests: string[] = [];
   const installed: (readonly string[])[] = [];
   const lines: string[] = [];
   const installer = createWorkspaceSkillInstaller({
     client: {
       async detail(skillId) {
-        asked.push(skillId);
+        requests.push(skillId);
         if (skillId === 'id-gone') return { kind: 'not-found' };
-        const texts = { name: skillId, description: '', category: 'x', contentHash: 'h' };
-        const counts = { capabilities: [], byteSize: 0, fileCount: 0, updatedAt: 'x' };
-        return { kind: 'ok', value: { item: { skillId, ...texts, ...counts }, files: [] } };
+        const item = {
+          skillId,
+          name: skillId,
+          description: '',
+          category: 'x',
+          capabilities: [],
+          contentHash: 'h',
+          byteSize: 0,
+          fileCount: 0,
+          updatedAt: 'x',
+        };
+        return { kind: 'ok', value: { item, files: [] } };
       },
       downloadBundle: async () => ({ kind: 'ok', value: new Uint8Array() }),
     },
@@ -43,21 +68,21 @@ function createInstaller(read: WorkspaceAssistantsRead, records: () => Promise<u
     onInstalled: (skills) => installed.push(skills),
     log: (line) => lines.push(line),
   });
-  return { ensure: installer.ensure, asked, installed, lines };
+  return { ensure: installer.ensure, requests, installed, lines };
 }
 
-test('an assistant gets the skills that are missing, once', async () => {
-  const { ensure, asked, installed, lines } = createInstaller(assistantWith(names), async () => [
+test('installs the missing skills of an assistant once', async () => {
+  const { ensure, requests, installed, lines } = createInstaller(assistantWith(names), async () => [
     { skillId: 'id-old', contentHash: 'older', managedDirectory: import.meta.dirname },
   ]);
-  const [answer, second] = await Promise.all([ensure('ws:a'), ensure('ws:a')]);
-  assert(answer.kind === 'ok');
-  assert.deepEqual(second, answer);
+  const [result, second] = await Promise.all([ensure('ws:a'), ensure('ws:a')]);
+  assert(result.kind === 'ok');
+  assert.deepEqual(second, result);
   assert.deepEqual(
-    answer.value.skills.map(({ outcome }) => outcome),
+    result.value.skills.map(({ outcome }) => outcome),
     ['local-override', 'present', 'installed', 'failed'],
   );
-  assert.deepEqual(asked, ['id-missing', 'id-gone']);
+  assert.deepEqual(requests, ['id-missing', 'id-gone']);
   assert.deepEqual(installed, [['missing'], ['missing']]);
   assert.equal(
     lines[0],
@@ -65,14 +90,14 @@ test('an assistant gets the skills that are missing, once', async () => {
   );
 });
 
-test('an assistant gets a skill again whose folder somebody has deleted', async () => {
+test('installs a skill again if its folder was deleted', async () => {
   const record = { skillId: 'id-old', managedDirectory: `${import.meta.dirname}/deleted` };
   const { ensure, installed } = createInstaller(assistantWith(['old']), async () => [record]);
   await ensure('ws:a');
   assert.deepEqual(installed, [['old']]);
 });
 
-test('says why nobody can tell what an assistant needs', async () => {
+test('tells why the skills of an assistant are not known', async () => {
   const broken = () => Promise.reject(new Error('no records'));
   for (const [read, assistantId, kind] of [
     [{ kind: 'unreadable', message: 'x' }, 'ws:a', 'unknown'],

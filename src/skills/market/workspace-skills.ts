@@ -8,7 +8,7 @@ import type { PlivexManagedSkillStore } from './managed-store.ts';
 import type { EnsureSkillsResult, SkillInstallResult, WorkspaceSkillOutcome } from './records.ts';
 
 export interface WorkspaceSkillInstaller {
-  /** Installs the market skills that the assistant needs and the person doesn't have. Never fails. */
+  /** Installs the missing market skills of a workspace assistant. Never rejects. */
   ensure(assistantId: string): Promise<EnsureSkillsResult>;
 }
 
@@ -24,12 +24,12 @@ export function createWorkspaceSkillInstaller(
 ): WorkspaceSkillInstaller {
   const { store, readAssistants, ownSkillNames, onInstalled } = options;
   const log: Log = (line) => options.log(`[workspace-assistants] ${line}`);
-  /** By market id: two assistants may need the same skill. */
+  /** Running installations by market id, because two assistants may need the same skill. */
   const running = new Map<string, Promise<SkillInstallResult>>();
 
   function install(marketId: string): Promise<SkillInstallResult> {
-    const standing = running.get(marketId);
-    if (standing) return standing;
+    const current = running.get(marketId);
+    if (current) return current;
     const started = installMarketSkill(options, marketId).finally(() => running.delete(marketId));
     running.set(marketId, started);
     return started;
@@ -66,7 +66,7 @@ export function createWorkspaceSkillInstaller(
       const assistant = assistants.find(({ id }) => id === assistantId);
       if (!assistant) return { kind: 'not-found' };
 
-      /** Where each lies, by its id. */
+      /** Folders of the installed skills by market id. */
       let installed: ReadonlyMap<string, string>;
       try {
         const records = await store.list();
@@ -85,7 +85,7 @@ export function createWorkspaceSkillInstaller(
         assistant.skills.map(async (skill): Promise<WorkspaceSkillOutcome> => {
           if (own.has(skill.name)) return { ...skill, outcome: 'local-override' };
           const folder = installed.get(skill.marketId);
-          // Somebody may have deleted the folder alone.
+          // The user may have deleted the folder but not the record.
           if (folder !== undefined && (await exists(folder).catch(() => true))) {
             return { ...skill, outcome: 'present' };
           }

@@ -7,11 +7,11 @@ import type {
   SkillPackageResult,
 } from './records.ts';
 
-type Answer<Value> = { readonly kind: 'ok'; readonly value: Value } | { readonly kind: 'failed' };
+type Result<Value> = { readonly kind: 'ok'; readonly value: Value } | { readonly kind: 'failed' };
 
 export const localSkillRequests = {
-  list: pageRequest<[], Answer<readonly LocalSkill[]>>('skills:local:list', 'main-window'),
-  detail: pageRequest<[name: string], Answer<string>>('skills:local:detail', 'main-window', 1),
+  list: pageRequest<[], Result<readonly LocalSkill[]>>('skills:local:list', 'main-window'),
+  detail: pageRequest<[name: string], Result<string>>('skills:local:detail', 'main-window', 1),
   files: pageRequest<
     [name: string, path: string],
     SkillPackageResult<readonly SkillPackageEntry[]>

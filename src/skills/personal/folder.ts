@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-/** Where the agent finds the person's own skills, each in a folder of its name. */
+/** Returns the folder with the user's own skills. Each has a subfolder with its name. */
 export function personalSkillsFolder(harnessHome: string): string {
   return join(harnessHome, 'skills');
 }

@@ -55,8 +55,8 @@ interface Target {
 }
 
 /**
- * Shows what lies in a personal skill, and nothing from elsewhere: no link is followed, no file read
- * that has another name as well, and what is exchanged meanwhile is noticed.
+ * Reads the files of one of the user's own skills, but nothing outside its folder. Refuses symbolic
+ * links and files with several hard links, and detects files that are replaced during the read.
  */
 export class LocalSkillPackageReader {
   readonly #skillsRoot: string;
@@ -65,13 +65,13 @@ export class LocalSkillPackageReader {
     this.#skillsRoot = personalSkillsFolder(harnessHome);
   }
 
-  /** The empty path is the skill's own folder. */
+  /** Lists a folder. An empty path means the skill's own folder. */
   list(name: unknown, path: unknown): Promise<SkillPackageResult<readonly SkillPackageEntry[]>> {
-    return answered(() => this.#list(name, path));
+    return toResult(() => this.#list(name, path));
   }
 
   read(name: unknown, path: unknown): Promise<SkillPackageResult<SkillPackageFile>> {
-    return answered(() => this.#read(name, path));
+    return toResult(() => this.#read(name, path));
   }
 
   async #list(name: unknown, path: unknown): Promise<readonly SkillPackageEntry[]> {
@@ -118,23 +118,23 @@ export class LocalSkillPackageReader {
     return format ? { kind: 'bytes', format, data: bytes } : textFile(bytes, extension === '.md');
   }
 
-  /** Looks at each step of the path without following links. */
+  /** Checks each part of the path without following links. */
   async #resolve(name: unknown, path: unknown): Promise<Target> {
     if (!isSkillName(name) || name.length > SKILL_UPLOAD_LIMITS.name) {
       throw new PackageError('invalid');
     }
-    const segments = parts(path);
+    const segments = segmentsOf(path);
     const skill = join(this.#skillsRoot, name);
-    if (!(await look(this.#skillsRoot)).isDirectory()) throw new PackageError('blocked');
-    let stats = await look(skill);
-    if (!stats.isDirectory() || !isPlainFile(await look(join(skill, SKILL_FILE)))) {
+    if (!(await inspect(this.#skillsRoot)).isDirectory()) throw new PackageError('blocked');
+    let stats = await inspect(skill);
+    if (!stats.isDirectory() || !isPlainFile(await inspect(join(skill, SKILL_FILE)))) {
       throw new PackageError('blocked');
     }
     const root = await realpath(skill);
     let target = skill;
     for (const segment of segments) {
       target = join(target, segment);
-      stats = await look(target);
+      stats = await inspect(target);
       if (!stats.isDirectory() && !isPlainFile(stats)) throw new PackageError('blocked');
     }
     if (!isWithin(root, await realpath(target))) throw new PackageError('blocked');
@@ -142,7 +142,7 @@ export class LocalSkillPackageReader {
   }
 }
 
-async function answered<Value>(work: () => Promise<Value>): Promise<SkillPackageResult<Value>> {
+async function toResult<Value>(work: () => Promise<Value>): Promise<SkillPackageResult<Value>> {
   try {
     return { kind: 'ok', value: await work() };
   } catch (error) {
@@ -150,21 +150,21 @@ async function answered<Value>(work: () => Promise<Value>): Promise<SkillPackage
   }
 }
 
-/** The steps of a path that stays in the skill's folder on every system. */
-function parts(path: unknown): readonly string[] {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no name has them.
+/** Splits a path. Throws if it could lead out of the skill's folder on any operating system. */
+function segmentsOf(path: unknown): readonly string[] {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no name has control characters.
   const isPath = isText(path) && path.length <= MAX_PATH_LENGTH && !/[\\:\0-\x1f]/.test(path);
   if (!isPath) throw new PackageError('invalid');
   if (path === '') return [];
   const segments = path.split('/');
-  // Windows leaves out a dot or a space at the end, and finds another file. "." and ".." end so, too.
+  // Windows ignores dots and spaces at the end, and would find another file. Includes "." and "..".
   if (segments.some((segment) => segment === '' || /[. ]$/.test(segment))) {
     throw new PackageError('invalid');
   }
   return segments;
 }
 
-async function look(path: string): Promise<BigIntStats> {
+async function inspect(path: string): Promise<BigIntStats> {
   try {
     return await lstat(path, { bigint: true });
   } catch (error) {
@@ -173,7 +173,7 @@ async function look(path: string): Promise<BigIntStats> {
   }
 }
 
-/** Neither a link nor a device, and without a second name elsewhere. */
+/** Returns false for links, for devices, and for files with several hard links. */
 function isPlainFile(stats: BigIntStats): boolean {
   return stats.isFile() && stats.nlink <= 1n;
 }
@@ -188,9 +188,9 @@ function assertSame(before: Target, after: Target): void {
   }
 }
 
-/** The content of that very file, with one byte more when it has grown. */
+/** Reads the file if it is still the same. Reads one more byte to detect that it has grown. */
 async function readSame({ path, stats }: Target, maxBytes: number): Promise<Uint8Array> {
-  // Not on every system.
+  // Windows does not have all of these flags.
   const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
   await using file = await open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
   const now = await file.stat({ bigint: true });

@@ -1,7 +1,7 @@
 import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
 import { localSkillRequests } from './channels.ts';
 
-/** The page global `ravkLocalSkills`. */
+/** Creates the page global `ravkLocalSkills`. */
 export function createLocalSkillsBridge(channel: PageChannel) {
   return Object.freeze(createRequestMethods(channel, localSkillRequests));
 }

@@ -10,8 +10,8 @@ import { LocalSkillStore } from './store.ts';
 
 const description = 'Writes the weekly report';
 
-test('imports a skill once, under the name that it gives itself', async (t) => {
-  // An import that the app was ended in.
+test('imports a skill once, under the name in its frontmatter', async (t) => {
+  // Left by an import that was interrupted when the app ended.
   const home = folderWith(t, { '.skill-import-1/SKILL.md': 'half' });
   const store = new LocalSkillStore(home, () => {});
   assert.deepEqual(await store.list(), []);
@@ -29,7 +29,7 @@ test('imports a skill once, under the name that it gives itself', async (t) => {
   assert.deepEqual(readdirSync(home), ['skills']);
 });
 
-test('a stranger’s archive is refused with its reason, and leaves nothing behind', async (t) => {
+test('refuses hostile archives with the reason, and leaves no files', async (t) => {
   const home = folderWith(t);
   const lines: string[] = [];
   const store = new LocalSkillStore(home, (line) => lines.push(line));
@@ -38,7 +38,7 @@ test('a stranger’s archive is refused with its reason, and leaves nothing behi
   for (const [what, reason, archive] of [
     ...HOSTILE_ARCHIVES,
     ['a skill named as a device', 'invalid-name', () => device] as const,
-    ['nothing but blanks to describe it', 'missing-description', () => blank] as const,
+    ['an empty description', 'missing-description', () => blank] as const,
   ]) {
     const result = await store.import(await archive());
     assert(result.kind === 'invalid', what);
@@ -48,7 +48,7 @@ test('a stranger’s archive is refused with its reason, and leaves nothing behi
   assert.deepEqual(readdirSync(home), []);
 });
 
-test('lists whole skills only', async (t) => {
+test('lists only valid skills', async (t) => {
   const home = folderWith(t, {
     'skills/zebra/SKILL.md': skillMd('zebra'),
     'skills/constructor/SKILL.md': skillMd('constructor'),
@@ -73,7 +73,7 @@ test('lists whole skills only', async (t) => {
   });
 });
 
-test('shows the files of a skill, and none from elsewhere', async (t) => {
+test('shows the files of a skill, but none outside its folder', async (t) => {
   const skill = 'skills/weather';
   const home = folderWith(t, {
     'secret.md': 'secret',
@@ -141,7 +141,7 @@ test('shows the files of a skill, and none from elsewhere', async (t) => {
   assert.deepEqual(await reader.list('weather', ''), { kind: 'blocked' });
 });
 
-test('a preview has words for images, no frontmatter, and an end', () => {
+test('previews Markdown without frontmatter and images, within a time limit', () => {
   for (const [markdown, preview] of [
     ['---\r\nname: a\r\n---\r\n# A\n', '# A\n'],
     ['---\n---\n# A\n', '---\n---\n# A\n'],

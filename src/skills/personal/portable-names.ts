@@ -1,11 +1,11 @@
 import { SkillArchiveError } from '../archives/archive-error.ts';
 
-/** What Windows keeps for devices, also with an ending. */
+/** Names that Windows reserves for devices, even with an extension. */
 const DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
-// biome-ignore lint/suspicious/noControlCharactersInRegex: no name may have them.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: Windows forbids control characters.
 const FORBIDDEN = /[<>:"|?*\0-\x1f]|[. ]$/;
 
-/** Throws unless the files can lie on Windows too: people take their skills along. */
+/** Throws if Windows cannot store files with these paths, because users may change computers. */
 export function assertPortablePaths(paths: readonly string[]): void {
   const seen = new Set<string>();
   for (const path of paths) {

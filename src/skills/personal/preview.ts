@@ -2,20 +2,20 @@ import { runInNewContext } from 'node:vm';
 import type { Nodes } from 'mdast';
 import { fromMarkdown } from 'mdast-util-from-markdown';
 
-/** A short text can take half a minute, when it is written for that. */
-const LONGEST_MS = 1000;
+/** A short text can be written so that parsing takes half a minute. */
+const TIMEOUT_MS = 1000;
 
-/** Nothing for a text that takes too long, during which the app stands still. */
+/** Returns undefined if the preview takes too long, because the app is blocked meanwhile. */
 export function previewWithTimeout(markdown: string): string | undefined {
   try {
     const work = () => skillMarkdownPreview(markdown);
-    return runInNewContext('work()', { work }, { timeout: LONGEST_MS });
+    return runInNewContext('work()', { work }, { timeout: TIMEOUT_MS });
   } catch {
     return undefined;
   }
 }
 
-/** Markdown to be shown: without its frontmatter, and with the words for its images in their place. */
+/** Returns Markdown for display, without frontmatter and with alternative texts instead of images. */
 export function skillMarkdownPreview(markdown: string): string {
   const body = markdown.replace(/^---\r?\n(?:(?!---\r?(?:\n|$))[^\n]*\n)+---\r?(?:\n|$)/, '');
   let preview = '';
@@ -33,7 +33,7 @@ interface Image {
   readonly alt: string;
 }
 
-/** In the order in which they stand in the text. */
+/** Yields the images in the order of the text. */
 function* imagesIn(node: Nodes): Generator<Image> {
   if (node.type === 'image' || node.type === 'imageReference') {
     const { start, end } = node.position ?? {};

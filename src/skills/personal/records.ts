@@ -1,14 +1,14 @@
 import type { SkillArchiveReason } from '../archives/archive-error.ts';
 
-/** A skill of the person's own: a folder of that name. */
+/** One of the user's own skills. Its folder has the same name. */
 export interface LocalSkill {
   readonly name: string;
   readonly description: string;
 }
 
-/** What lies in a folder of a skill. */
+/** A file or folder in a skill. */
 export interface SkillPackageEntry {
-  /** From the skill's folder on, with "/" between folders. */
+  /** Path in the skill, with "/" between folders. */
   readonly path: string;
   readonly name: string;
   readonly meta: { readonly kind: 'directory' } | { readonly kind: 'file'; readonly size: number };
@@ -21,14 +21,14 @@ export type SkillPackageFile =
   | {
       readonly kind: 'text';
       readonly text: string;
-      /** Of Markdown: the same without frontmatter and images. */
+      /** Only for Markdown: the text without frontmatter and images. */
       readonly previewText?: string;
-      /** Markdown that is too much to make a preview of. */
+      /** True for Markdown that is too long or complex for a preview. */
       readonly sourceOnly?: true;
     }
   | { readonly kind: 'unsupported' };
 
-/** 'blocked': a link, or anything else through which a file from elsewhere could be read. */
+/** 'blocked': a link, or something else that could expose a file outside the skill. */
 export type SkillPackageFailure = 'missing' | 'invalid' | 'blocked' | 'too-large' | 'failed';
 
 export type SkillPackageResult<Value> =
@@ -40,10 +40,10 @@ export type LocalSkillImportResult =
   | {
       readonly kind: 'invalid';
       readonly reason: SkillArchiveReason | 'source-not-file';
-      /** The file in the archive that it is about. */
+      /** Path in the archive that causes the problem. */
       readonly path?: string;
     }
-  /** There is a skill of that name already. */
+  /** The user already has a skill with this name. */
   | { readonly kind: 'conflict' }
   | {
       readonly kind: 'failed';

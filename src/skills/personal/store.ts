@@ -20,12 +20,12 @@ import type { LocalSkill, LocalSkillImportResult } from './records.ts';
 const MAX_SKILL_MD_BYTES = 1024 * 1024;
 const STAGING = '.skill-import-';
 
-/** The person's own skills, which the agent reads from their folders. */
+/** Stores the user's own skills, which the agent reads from their folders. */
 export class LocalSkillStore {
   readonly home: string;
   readonly #folder: string;
   readonly #log: Log;
-  readonly #oneByOne = createQueue();
+  readonly #queue = createQueue();
 
   constructor(harnessHome: string, log: Log) {
     this.home = harnessHome;
@@ -33,7 +33,7 @@ export class LocalSkillStore {
     this.#log = log;
   }
 
-  /** In the order of their names. What is no whole skill is left out. */
+  /** Lists the skills by name. Leaves out invalid ones. */
   async list(): Promise<readonly LocalSkill[]> {
     const stats = await unlessMissing(lstat(this.#folder));
     if (!stats) return [];
@@ -47,7 +47,7 @@ export class LocalSkillStore {
     return skills.toSorted((left, right) => left.name.localeCompare(right.name));
   }
 
-  /** The text of its `SKILL.md`. */
+  /** Returns the text of the `SKILL.md`. */
   async detail(name: unknown): Promise<string> {
     const skill = (await this.list()).find((listed) => listed.name === name);
     const text = skill && (await this.#skillMd(skill.name));
@@ -55,9 +55,9 @@ export class LocalSkillStore {
     return text;
   }
 
-  /** Takes a skill from a ZIP archive that may come from anybody. One after the other. */
+  /** Imports a skill from an untrusted ZIP archive. Imports run one at a time. */
   import(archive: Uint8Array): Promise<LocalSkillImportResult> {
-    return this.#oneByOne(() => this.#importNow(archive));
+    return this.#queue(() => this.#importNow(archive));
   }
 
   async #importNow(archive: Uint8Array): Promise<LocalSkillImportResult> {
@@ -66,12 +66,12 @@ export class LocalSkillStore {
     try {
       entries = readSkillArchive(archive, true);
       assertPortablePaths(entries.map(({ path }) => path));
-      skill = metadata(entries);
+      skill = readMetadata(entries);
     } catch (error) {
       const { reason, path } =
         error instanceof SkillArchiveError ? error : { reason: 'archive-corrupt' as const };
       this.#log(`[skills-local] import rejected: stage=validate reason=${reason}`);
-      return { kind: 'invalid', reason, ...(path !== undefined && { path: shown(path) }) };
+      return { kind: 'invalid', reason, ...(path !== undefined && { path: displayPath(path) }) };
     }
     try {
       return await this.#publish(skill, entries);
@@ -86,14 +86,14 @@ export class LocalSkillStore {
     }
   }
 
-  /** The skill is there from one moment to the next, or not at all. */
+  /** Writes to a temporary folder and renames it, so that the agent never sees a partial skill. */
   async #publish(skill: LocalSkill, entries: readonly ZipEntry[]): Promise<LocalSkillImportResult> {
     await mkdir(this.#folder, { recursive: true });
     if ((await lstat(this.#folder)).isSymbolicLink()) return { kind: 'failed' };
     const target = join(this.#folder, skill.name);
     if (await exists(target)) return { kind: 'conflict' };
     for (const name of await readdir(this.home)) {
-      // An earlier import was interrupted when the app ended.
+      // Left by an import that was interrupted when the app ended.
       if (name.startsWith(STAGING)) await removeTree(join(this.home, name)).catch(() => {});
     }
     const staging = join(this.home, STAGING + randomUUID());
@@ -106,7 +106,7 @@ export class LocalSkillStore {
     return { kind: 'ok', value: skill };
   }
 
-  /** A byte-order mark stays: the agent does not know the skill then. */
+  /** Keeps a byte-order mark, because the agent does not recognize such a skill either. */
   async #skillMd(name: string): Promise<string | undefined> {
     if (!isSkillName(name)) return undefined;
     const path = join(this.#folder, name, SKILL_FILE);
@@ -119,7 +119,7 @@ export function isAccessDenied(error: unknown): boolean {
   return ['EACCES', 'EPERM'].includes(errorCodeOrUnknown(error));
 }
 
-function metadata(entries: readonly ZipEntry[]): LocalSkill {
+function readMetadata(entries: readonly ZipEntry[]): LocalSkill {
   const skillMd = entries.find(({ path }) => path === SKILL_FILE);
   const skill = skillMd && skillFromFrontmatter(readFrontmatter(decodeUtf8(skillMd.content)));
   if (!skill) {
@@ -131,8 +131,8 @@ function metadata(entries: readonly ZipEntry[]): LocalSkill {
   return skill;
 }
 
-/** As much of a stranger's text as a page can show. */
-function shown(path: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what has to go.
+/** Shortens an untrusted path for display. */
+function displayPath(path: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: it removes control characters.
   return path.replaceAll(/[\0-\x1f\x7f]/g, '').slice(0, 200);
 }

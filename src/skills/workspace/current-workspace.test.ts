@@ -11,14 +11,14 @@ import { readCurrentWorkspace } from './view.ts';
 
 const SKILLS = '.agents/skills';
 
-test('shows what the agent reads, from the project down to the workspace', async (t) => {
+test('shows the files that the agent reads, from the project down to the workspace', async (t) => {
   const project = folderWith(t, {
     '.git/HEAD': '',
     'AGENTS.md': 'Project',
     'docs/plans/AGENTS.md': 'Plans',
     [`${SKILLS}/weather/SKILL.md`]: skillMd('weather'),
     [`${SKILLS}/zebra.md`]: skillMd('Zebra', ''),
-    [`${SKILLS}/plain.md`]: 'No facts',
+    [`${SKILLS}/plain.md`]: 'No frontmatter',
     [`${SKILLS}/notes.txt`]: '',
     'docs/plans/.agents/prompts/workspace.md': 'Be brief.',
     'docs/plans/.agents/prompts/customers/松原.md': '每周五开会',
@@ -52,7 +52,7 @@ test('shows what the agent reads, from the project down to the workspace', async
   );
 });
 
-test('reads no device, and no more than it shows', { timeout: 20_000 }, async (t) => {
+test('reads no devices, and no more than it shows', { timeout: 20_000 }, async (t) => {
   const project = folderWith(t, { '.git': '', 'AGENTS.md': '字'.repeat(87_382) });
   mkdirSync(join(project, SKILLS), { recursive: true });
   for (const device of ['ptmx', 'zero', 'stdin']) {
@@ -74,7 +74,7 @@ test('reads no device, and no more than it shows', { timeout: 20_000 }, async (t
   assert.deepEqual([skills.length, skillsTruncated], [200, true]);
 });
 
-test('shows files where they lie, and starts none', async (t) => {
+test('opens the folder of a file, but never starts a program', async (t) => {
   const project = folderWith(t, { '.git': '', 'AGENTS.md': '', 'secret.txt': '' });
   mkdirSync(join(project, SKILLS, 'plain'), { recursive: true });
   mkdirSync(join(project, 'Calculator.app'));
@@ -83,7 +83,7 @@ test('shows files where they lie, and starts none', async (t) => {
 
   const done: string[] = [];
   let problem = '';
-  const noted = (act: string) => async (path: string) => {
+  const record = (act: string) => async (path: string) => {
     done.push(`${act} ${path}`);
     return problem;
   };
@@ -92,8 +92,8 @@ test('shows files where they lie, and starts none', async (t) => {
     requests: { handle: ({ channel }, handler) => void handlers.set(channel, handler) },
     platform: {
       presentedSystem: 'darwin',
-      openPath: noted('open'),
-      revealPath: noted('reveal'),
+      openPath: record('open'),
+      revealPath: record('reveal'),
     },
     resolveWorkspace: async (id) => (id === 'w' ? project : null),
     log: () => {},
@@ -127,18 +127,18 @@ test('shows files where they lie, and starts none', async (t) => {
   assert.deepEqual(await reveal('w', agents), { ok: false, code: 'unavailable' });
 });
 
-test('a page believes a whole answer or none', () => {
+test('accepts a response only if all its entries are valid', () => {
   const file = { path: '/a', relative: 'a', text: '', truncated: false };
   const skill = { ...file, entry: 'a', root: 's', problems: [{ code: 'unreadable', detail: 1 }] };
   const value = {
-    ...{
-      workspace: '/',
-      projectRoot: '/',
-      agents: [file],
-      skills: [skill],
-      skillsTruncated: false,
-    },
-    ...{ promptDirectory: 'p', prompt: null, customers: [{ ...file, customer: 'c', more: 1 }] },
+    workspace: '/',
+    projectRoot: '/',
+    agents: [file],
+    skills: [skill],
+    skillsTruncated: false,
+    promptDirectory: 'p',
+    prompt: null,
+    customers: [{ ...file, customer: 'c', more: 1 }],
   };
   assert.deepEqual(parseCurrentWorkspaceResult({ ok: true, value }), {
     ok: true,
@@ -154,7 +154,7 @@ test('a page believes a whole answer or none', () => {
     { prompt: undefined },
     { skillsTruncated: 'no' },
   ]) {
-    const answer = parseCurrentWorkspaceResult({ ok: true, value: { ...value, ...change } });
-    assert.deepEqual(answer, { ok: false, code: 'unavailable' });
+    const result = parseCurrentWorkspaceResult({ ok: true, value: { ...value, ...change } });
+    assert.deepEqual(result, { ok: false, code: 'unavailable' });
   }
 });

@@ -17,12 +17,12 @@ import { readCurrentWorkspace } from './view.ts';
 export interface CurrentWorkspaceOptions {
   readonly requests: PageRequestRegistry;
   readonly platform: Pick<Platform, 'presentedSystem' | 'openPath' | 'revealPath'>;
-  /** The folder of one of the harness's workspaces. */
+  /** Returns the folder of a workspace of the harness, or null if there is none. */
   readonly resolveWorkspace: (workspaceId: string) => Promise<string | null>;
   readonly log: Log;
 }
 
-/** Shows what the agent reads from the workspace that is open, and where it lies. */
+/** Registers the page requests that show which files the agent reads in the open workspace. */
 export function registerCurrentWorkspaceIpcHandlers(options: CurrentWorkspaceOptions): void {
   const { requests, platform, resolveWorkspace } = options;
   const log: Log = (line) => options.log(`[current-workspace] ${line}`);
@@ -48,11 +48,11 @@ export function registerCurrentWorkspaceIpcHandlers(options: CurrentWorkspaceOpt
     const shown = await view(workspaceId);
     if (!shown.ok) return shown;
     if (!listedPaths(shown.value).includes(path)) return { ok: false, code: 'not-listed' };
-    const isThere = await lstat(path).then(
+    const exists = await lstat(path).then(
       () => true,
       () => false,
     );
-    const problem = isThere
+    const problem = exists
       ? await platform.revealPath(path)
       : await openFolder(dirname(path)).catch(describeError);
     if (problem === '') return { ok: true };
@@ -60,7 +60,7 @@ export function registerCurrentWorkspaceIpcHandlers(options: CurrentWorkspaceOpt
     return { ok: false, code: 'unavailable' };
   }
 
-  /** On macOS, a folder with an ending may be a program. */
+  /** On macOS, a folder with an extension may be an app, which would start. */
   async function openFolder(path: string): Promise<string> {
     const folder = await realpath(path);
     const mayRun = platform.presentedSystem === 'darwin' && extname(folder) !== '';
@@ -88,7 +88,7 @@ function listedPaths({ agents, skills, prompt, customers }: CurrentWorkspaceView
 function workspaceIdOf(value: unknown): string | undefined {
   const id = isRecord(value) ? value.workspaceId : undefined;
   const { idLength } = CURRENT_WORKSPACE_LIMITS;
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: no id has them.
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: no id has control characters.
   return isText(id) && /^[^\0-\x1f]+$/.test(id) && id.length <= idLength ? id : undefined;
 }
 
@@ -98,7 +98,7 @@ function pathOf(value: unknown): string | undefined {
   return isPath && path.length <= CURRENT_WORKSPACE_LIMITS.pathLength ? path : undefined;
 }
 
-/** An error's message may hold what stands in the files. */
+/** Leaves out the message of an error, because it may contain text from the files. */
 function nameOf(error: unknown): string {
   return error instanceof Error ? error.name : typeof error;
 }

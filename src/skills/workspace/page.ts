@@ -11,27 +11,27 @@ import {
   type WorkspaceSkillFile,
 } from './records.ts';
 
-/** The page global `ravkCurrentWorkspace`. It never rejects. */
+/** Creates the page global `ravkCurrentWorkspace`. Its methods never reject. */
 export function createCurrentWorkspaceBridge(channel: PageChannel) {
   return Object.freeze({
     async read(workspaceId: string): Promise<CurrentWorkspaceResult> {
       const request = { workspaceId: String(workspaceId) };
-      const answer = channel.request(currentWorkspaceRequests.read, request);
-      return parseCurrentWorkspaceResult(await answer.catch(() => undefined));
+      const response = channel.request(currentWorkspaceRequests.read, request);
+      return parseCurrentWorkspaceResult(await response.catch(() => undefined));
     },
     async reveal(workspaceId: string, path: string): Promise<RevealResult> {
       const request = { workspaceId: String(workspaceId), path: String(path) };
-      const answer = channel.request(currentWorkspaceRequests.reveal, request);
-      return parseRevealResult(await answer.catch(() => undefined));
+      const response = channel.request(currentWorkspaceRequests.reveal, request);
+      return parseRevealResult(await response.catch(() => undefined));
     },
   });
 }
 
-/** One entry that is not as it has to be, and there is no answer. */
-export function parseCurrentWorkspaceResult(answer: unknown): CurrentWorkspaceResult {
+/** Returns "unavailable" if any entry is invalid. */
+export function parseCurrentWorkspaceResult(response: unknown): CurrentWorkspaceResult {
   const unavailable = { ok: false, code: 'unavailable' } as const;
-  if (!isRecord(answer)) return unavailable;
-  const { ok, code, value } = answer;
+  if (!isRecord(response)) return unavailable;
+  const { ok, code, value } = response;
   if (ok === false && isOneOf(['invalid-request', 'workspace-not-found'] as const, code)) {
     return { ok, code };
   }
@@ -59,8 +59,8 @@ export function parseCurrentWorkspaceResult(answer: unknown): CurrentWorkspaceRe
   };
 }
 
-function parseRevealResult(answer: unknown): RevealResult {
-  const { ok, code } = isRecord(answer) ? answer : {};
+function parseRevealResult(response: unknown): RevealResult {
+  const { ok, code } = isRecord(response) ? response : {};
   if (ok === true) return { ok };
   const codes = ['invalid-request', 'workspace-not-found', 'not-listed'] as const;
   return { ok: false, code: isOneOf(codes, code) ? code : 'unavailable' };

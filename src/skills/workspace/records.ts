@@ -1,19 +1,19 @@
-/** What an answer holds at most. */
+/** Limits for one result. */
 export const CURRENT_WORKSPACE_LIMITS = Object.freeze({
-  /** Of each file, in UTF-8. */
+  /** Limit for the text of each file, in UTF-8. */
   textBytes: 256 * 1024,
   skillsPerRoot: 200,
-  /** Both in UTF-16 code units. */
+  /** In UTF-16 code units. */
   idLength: 256,
   pathLength: 32_767,
 });
 
 export interface CurrentWorkspaceFile {
   readonly path: string;
-  /** From the project's root on, with "/" between folders. */
+  /** Path in the project, with "/" between folders. */
   readonly relative: string;
   readonly text: string;
-  /** There is more of it. */
+  /** True if the file is longer than the text. */
   readonly truncated: boolean;
 }
 
@@ -33,11 +33,11 @@ export interface SkillProblem {
   readonly detail?: string;
 }
 
-/** A skill of the project: named and described, or with what keeps the agent from using it. */
+/** A skill of the project, with its name and description or with its problems. */
 export interface WorkspaceSkillFile extends CurrentWorkspaceFile {
-  /** Its name in the folder of skills. */
+  /** Name of its file or folder in the folder for skills. */
   readonly entry: string;
-  /** That folder, from the project's root on. */
+  /** Path of the folder for skills in the project. */
   readonly root: string;
   readonly name?: string;
   readonly description?: string;
@@ -48,14 +48,14 @@ export interface CustomerNote extends CurrentWorkspaceFile {
   readonly customer: string;
 }
 
-/** What the agent reads from the folder that it works in. */
+/** The files that the agent reads in a workspace. */
 export interface CurrentWorkspaceView {
   readonly workspace: string;
   readonly projectRoot: string;
-  /** From the project's root down to the workspace. */
+  /** The `AGENTS.md` files from the project's root down to the workspace. */
   readonly agents: readonly CurrentWorkspaceFile[];
   readonly skills: readonly WorkspaceSkillFile[];
-  /** A folder of skills holds more than are shown. */
+  /** True if there are more skills than shown. */
   readonly skillsTruncated: boolean;
   readonly promptDirectory: string;
   readonly prompt: CurrentWorkspaceFile | null;
@@ -70,5 +70,5 @@ export type CurrentWorkspaceResult =
 
 export type RevealResult =
   | { readonly ok: true }
-  /** 'not-listed': the path is not one of those that are shown. */
+  /** 'not-listed': the path is not in the last view. */
   | { readonly ok: false; readonly code: WorkspaceFailureCode | 'not-listed' };

@@ -9,7 +9,7 @@ export type ParsedSkill =
   | { readonly ok: true; readonly skill: { readonly name: string; readonly description: string } }
   | { readonly ok: false; readonly reasons: readonly SkillProblem[] };
 
-/** The nearest folder upwards that is under version control, else the workspace itself. */
+/** Returns the closest parent folder with a Git repository, or the workspace itself. */
 export async function findProjectRoot(workspace: string): Promise<string> {
   for (let folder = workspace; ; folder = dirname(folder)) {
     if (await exists(join(folder, '.git')).catch(() => false)) return folder;
@@ -21,16 +21,17 @@ export function workspaceSkillRoots(projectRoot: string): readonly string[] {
   return [join(projectRoot, '.agents', 'skills')];
 }
 
-/** Whether the agent can use the skill, or else everything that it lacks. */
+/** Parses a `SKILL.md`. Returns all problems if the agent cannot use the skill. */
 export function parseSkillText(text: string): ParsedSkill {
-  const facts = readFrontmatter(text);
-  if (facts.kind === 'missing') return { ok: false, reasons: [{ code: 'missing-frontmatter' }] };
-  if (facts.kind === 'invalid') {
-    return { ok: false, reasons: [{ code: 'invalid-yaml', detail: facts.message }] };
+  const frontmatter = readFrontmatter(text);
+  if (frontmatter.kind === 'missing')
+    return { ok: false, reasons: [{ code: 'missing-frontmatter' }] };
+  if (frontmatter.kind === 'invalid') {
+    return { ok: false, reasons: [{ code: 'invalid-yaml', detail: frontmatter.message }] };
   }
-  const skill = skillFromFrontmatter(facts);
+  const skill = skillFromFrontmatter(frontmatter);
   if (skill) return { ok: true, skill };
-  const { name, description } = facts;
+  const { name, description } = frontmatter;
   const reasons: SkillProblem[] = [];
   if (name === undefined || name === null) reasons.push({ code: 'missing-name' });
   else if (!isSkillName(name)) reasons.push({ code: 'invalid-name', detail: String(name) });

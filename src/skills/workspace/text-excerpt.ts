@@ -14,11 +14,11 @@ export type TextReadResult =
   | { readonly kind: 'failed'; readonly error: unknown };
 
 /**
- * The beginning of a text, whole characters of it. Links are followed, but only to a file: a project can
- * have one to a device, which may never answer or never end.
+ * Reads the beginning of a text file, without cutting a character. Refuses links to devices, because
+ * reading them may never end.
  */
 export async function readTextExcerpt(path: string, maxBytes: number): Promise<TextReadResult> {
-  // Not on every system. Without it, opening a pipe waits until somebody writes to it.
+  // Without O_NONBLOCK, opening a pipe waits for a writer. Windows does not have this flag.
   const { O_RDONLY, O_NONBLOCK = 0 } = constants;
   try {
     await using file = await open(path, O_RDONLY | O_NONBLOCK);

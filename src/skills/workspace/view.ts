@@ -17,7 +17,7 @@ import { readWorkspacePrompts, WORKSPACE_PROMPT_DIRECTORY } from './workspace-pr
 
 const { textBytes, skillsPerRoot } = CURRENT_WORKSPACE_LIMITS;
 
-/** Reads from the disk what the agent is told in this folder. One file after the other. */
+/** Reads all files that give instructions to the agent in this folder. */
 export async function readCurrentWorkspace(
   folder: string,
   log: Log,
@@ -34,8 +34,8 @@ export async function readCurrentWorkspace(
 
   async function readAgents(): Promise<readonly CurrentWorkspaceFile[]> {
     const agents: CurrentWorkspaceFile[] = [];
-    for (const place of folderChain(projectRoot, workspace)) {
-      const path = join(place, 'AGENTS.md');
+    for (const folder of folderChain(projectRoot, workspace)) {
+      const path = join(folder, 'AGENTS.md');
       const content = await readTextExcerpt(path, textBytes);
       if (content.kind === 'read') agents.push(toFile(path, content));
       if (content.kind === 'failed') {
@@ -51,21 +51,21 @@ export async function readCurrentWorkspace(
     const content = await readTextExcerpt(path, textBytes);
     if (content.kind === 'read') {
       const parsed = parseSkillText(content.text);
-      const facts = parsed.ok ? parsed.skill : { problems: parsed.reasons };
-      return { ...toFile(path, content), ...place, ...facts };
+      const details = parsed.ok ? parsed.skill : { problems: parsed.reasons };
+      return { ...toFile(path, content), ...place, ...details };
     }
-    const nothing = { ...toFile(path, { text: '', truncated: false }), ...place };
-    if (content.kind === 'missing') return { ...nothing, problems: [{ code: 'missing-file' }] };
+    const empty = { ...toFile(path, { text: '', truncated: false }), ...place };
+    if (content.kind === 'missing') return { ...empty, problems: [{ code: 'missing-file' }] };
     const detail = content.kind === 'failed' ? errorCodeOrUnknown(content.error) : 'unknown';
     log(`skill unreadable: stage=read error=${detail}`);
-    return { ...nothing, problems: [{ code: 'unreadable', detail }] };
+    return { ...empty, problems: [{ code: 'unreadable', detail }] };
   }
 
   const agents = await readAgents();
   const skills: WorkspaceSkillFile[] = [];
   let skillsTruncated = false;
   for (const root of workspaceSkillRoots(projectRoot)) {
-    const entries = await skillEntries(root, log);
+    const entries = await listSkillEntries(root, log);
     if (entries.length > skillsPerRoot) skillsTruncated = true;
     for (const entry of entries.slice(0, skillsPerRoot)) skills.push(await readSkill(root, entry));
   }
@@ -85,7 +85,7 @@ export async function readCurrentWorkspace(
   };
 }
 
-/** From the project's root down to the workspace; the workspace alone when it lies elsewhere. */
+/** Returns the folders from the project's root down to the workspace. */
 function folderChain(projectRoot: string, workspace: string): readonly string[] {
   const chain = [workspace];
   if (!isWithin(projectRoot, workspace)) return chain;
@@ -101,8 +101,8 @@ interface SkillEntry {
   readonly isDirectory: boolean;
 }
 
-/** In the order of their names: as many as are shown, and one more where there are more. */
-async function skillEntries(root: string, log: Log): Promise<readonly SkillEntry[]> {
+/** Lists the skills by name, up to the limit plus one. */
+async function listSkillEntries(root: string, log: Log): Promise<readonly SkillEntry[]> {
   let listed: readonly Dirent[];
   try {
     listed = await readdir(root, { withFileTypes: true });

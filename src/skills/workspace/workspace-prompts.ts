@@ -4,9 +4,9 @@ import { codeOrMessageOf } from '../../common/errors.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { readTextExcerpt, type TextExcerpt } from './text-excerpt.ts';
 
-/** In the workspace: "workspace.md", and a note for each customer in "customers". */
+/** Contains "workspace.md" and a folder "customers" with a note for each customer. */
 export const WORKSPACE_PROMPT_DIRECTORY = '.agents/prompts';
-const NOTE_ENDING = '.md';
+const NOTE_EXTENSION = '.md';
 const MAX_CUSTOMERS = 200;
 
 export interface PromptFile extends TextExcerpt {
@@ -15,17 +15,17 @@ export interface PromptFile extends TextExcerpt {
 
 export interface WorkspacePrompts {
   readonly prompt: PromptFile | null;
-  /** In the order of their names. */
+  /** Sorted by name. */
   readonly customers: readonly (PromptFile & { readonly customer: string })[];
 }
 
 export interface WorkspacePromptOptions {
-  /** Of each file. */
+  /** Limit for the text of each file. */
   readonly textBytes: number;
   readonly warn: (message: string) => void;
 }
 
-/** What the agent is told of the workspace and its customers. */
+/** Reads the user's instructions about the workspace and its customers. */
 export async function readWorkspacePrompts(
   workspace: string,
   { textBytes, warn }: WorkspacePromptOptions,
@@ -45,13 +45,13 @@ export async function readWorkspacePrompts(
     return undefined;
   });
   const notes = (names ?? [])
-    .filter((name) => name.endsWith(NOTE_ENDING))
+    .filter((name) => name.endsWith(NOTE_EXTENSION))
     .toSorted((left, right) => left.localeCompare(right));
   if (notes.length > MAX_CUSTOMERS) warn(`customers skipped: after=${MAX_CUSTOMERS}`);
   const customers = [];
   for (const name of notes.slice(0, MAX_CUSTOMERS)) {
     const note = await read(join(customersDirectory, name));
-    if (note) customers.push({ customer: name.slice(0, -NOTE_ENDING.length), ...note });
+    if (note) customers.push({ customer: name.slice(0, -NOTE_EXTENSION.length), ...note });
   }
   return { prompt: (await read(join(directory, 'workspace.md'))) ?? null, customers };
 }
