@@ -6,21 +6,21 @@ import { readText, writeFiles } from './support/folder.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-test('people see what colleagues have taught their agents, and teach theirs', async (t) => {
+test('shows the assistants of the workspace and copies their materials', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, storage, desktop, directory, home } = app;
   const juniper = appServer.assistants.workspace('juniper');
 
-  await t.test('the workspace’s assistants are at hand', async () => {
+  await t.test('shows the assistants of the workspace', async () => {
     juniper.share({ name: '报价助手', description: '准备报价单' });
     await user.clicks('助手');
     await user.sees('工作区里还没有助手');
-    // The connectors' refresh reads them anew, too.
+    // Refreshing the connectors also refreshes the assistants.
     await user.evaluate('ravkConnectors.refresh()');
     await user.sees('准备报价单');
   });
 
-  await t.test('an assistant works from the paths that its person has picked', async () => {
+  await t.test('adds the folders that the user picks as materials', async () => {
     const folder = join(home, 'prices');
     mkdirSync(folder);
     desktop.choose('pick-folders', folder);
@@ -43,7 +43,7 @@ test('people see what colleagues have taught their agents, and teach theirs', as
     await assert.rejects(user.evaluate(`ravkAssistantMaterials.pick('disk')`), /needs a kind/);
   });
 
-  await t.test('copies of cloud files follow what there is in the cloud', async () => {
+  await t.test('keeps copies of cloud files up to date', async () => {
     const team = appServer.files.teamSpace('juniper');
     const folder = team.addFolder('Price lists');
     const names = Array.from({ length: 501 }, (_, number) => `${number}.txt`);
@@ -72,31 +72,28 @@ test('people see what colleagues have taught their agents, and teach theirs', as
     await assert.rejects(sync({ ...item, ref: '' }), /needs a list of cloud materials/);
   });
 
-  await t.test(
-    'whoever signs out leaves no trace of them, and the next has their own',
-    async () => {
-      appServer.play('assistants-silent', 1);
-      const asked = appServer.requests.length;
-      await user.evaluate('void ravkConnectors.refresh()');
-      const isAsked = () =>
-        appServer.requests.slice(asked).some(({ path }) => path.endsWith('/desk/assistants'));
-      await eventually(isAsked);
-      await user.clicks('退出登录');
-      await user.sees('确定退出登录？');
-      await user.clicks('退出登录');
-      await user.sees('欢迎使用');
-      juniper.share({ name: 'For everybody' });
-      await user.clicks('登录');
-      await app.approveSignIn('jonas');
-      await user.sees('Jonas Berg');
-      await user.clicks('助手');
-      await user.sees('For everybody');
-      assert.match(readText(directory, 'workspace-assistants.json'), /"userId":"jonas"/);
-    },
-  );
+  await t.test('replaces the list when another user signs in', async () => {
+    appServer.play('assistants-silent', 1);
+    const start = appServer.requests.length;
+    await user.evaluate('void ravkConnectors.refresh()');
+    const isRequested = () =>
+      appServer.requests.slice(start).some(({ path }) => path.endsWith('/desk/assistants'));
+    await eventually(isRequested);
+    await user.clicks('退出登录');
+    await user.sees('确定退出登录？');
+    await user.clicks('退出登录');
+    await user.sees('欢迎使用');
+    juniper.share({ name: 'For everybody' });
+    await user.clicks('登录');
+    await app.approveSignIn('jonas');
+    await user.sees('Jonas Berg');
+    await user.clicks('助手');
+    await user.sees('For everybody');
+    assert.match(readText(directory, 'workspace-assistants.json'), /"userId":"jonas"/);
+  });
 });
 
-test('people put their assistants into the workspace, and lose nothing of their colleagues', async (t) => {
+test('uploads assistants without damage to those of colleagues', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, desktop, directory, home } = app;
   const juniper = appServer.assistants.workspace('juniper');
@@ -107,10 +104,10 @@ test('people put their assistants into the workspace, and lose nothing of their 
   writeFiles(join(directory, 'harness', 'skills', 'rules'), {
     'SKILL.md': '---\nname: quote-rules\ndescription: How we quote\n---\n# Rules\n',
   });
-  /** As the agent's page does it. */
+  /** Saves an assistant in the same way as the harness's page. */
   const save = async (fields: object): Promise<string> => {
     const request = JSON.stringify({ method: 'POST', body: JSON.stringify(fields) });
-    const saved = `fetch('/api/assistants/save', ${request}).then((answer) => answer.json())`;
+    const saved = `fetch('/api/assistants/save', ${request}).then((response) => response.json())`;
     return Object(await user.evaluate(saved)).id;
   };
   const pick = async (path: string) => {
@@ -123,16 +120,16 @@ test('people put their assistants into the workspace, and lose nothing of their 
     Object(await user.evaluate(`ravkAssistantUpload.plan('${id}')`)).plan;
   const run = async (id: string, more: object = {}) => {
     const { digest } = await plan(id);
-    const wish = JSON.stringify({ assistantId: id, digest, ...more });
-    return Object(await user.evaluate(`ravkAssistantUpload.run(${wish})`));
+    const request = JSON.stringify({ assistantId: id, digest, ...more });
+    return Object(await user.evaluate(`ravkAssistantUpload.run(${request})`));
   };
-  /** What the server was asked to change since then, in order. */
+  /** Returns the write requests since this position in the server's log. */
   const writesSince = (start: number) =>
     appServer.requests
       .slice(start)
       .filter(({ method }) => method !== 'GET')
       .map(({ method, path }) => `${method} ${path.replace(/^.*\/api\/([\w-]+).*$/, '$1')}`);
-  /** By their paths, what lies in a folder of the team. */
+  /** Lists the files below a folder in Team Space, as "path size". */
   const contents = (id: string, prefix = ''): readonly string[] =>
     team
       .files()
@@ -150,26 +147,29 @@ test('people put their assistants into the workspace, and lose nothing of their 
     materials: [await pick(folder)],
   });
 
-  await t.test('the first time with its skills and materials, as the person agrees', async () => {
-    const start = appServer.requests.length;
-    await user.evaluate('location.reload()');
-    await user.clicks('助手');
-    await user.clicks('上传到工作区');
-    await user.sees('技能会发布到市场');
-    await user.clicks('上传');
-    await user.sees('同事现在可以使用这个助手了');
-    await user.clicks('关闭');
-    const writes = writesSince(start);
-    assert.equal(writes[0], 'POST skills');
-    assert.equal(writes.at(-1), 'POST assistants');
-    assert.equal(writes.filter((write) => !write.endsWith('team-space')).length, 2);
-    const [assistant] = juniper.records.values();
-    assert.deepEqual(assistant?.skills, [...market.skills.keys()]);
-    const [material] = assistant?.materials ?? [];
-    assert.deepEqual(contents(material?.nodeId ?? ''), ['a.txt 6', 'b/c.txt 5']);
-  });
+  await t.test(
+    'uploads an assistant with its skills and materials after a confirmation',
+    async () => {
+      const start = appServer.requests.length;
+      await user.evaluate('location.reload()');
+      await user.clicks('助手');
+      await user.clicks('上传到工作区');
+      await user.sees('技能会发布到市场');
+      await user.clicks('上传');
+      await user.sees('同事现在可以使用这个助手了');
+      await user.clicks('关闭');
+      const writes = writesSince(start);
+      assert.equal(writes[0], 'POST skills');
+      assert.equal(writes.at(-1), 'POST assistants');
+      assert.equal(writes.filter((write) => !write.endsWith('team-space')).length, 2);
+      const [assistant] = juniper.records.values();
+      assert.deepEqual(assistant?.skills, [...market.skills.keys()]);
+      const [material] = assistant?.materials ?? [];
+      assert.deepEqual(contents(material?.nodeId ?? ''), ['a.txt 6', 'b/c.txt 5']);
+    },
+  );
 
-  await t.test('later with nothing but what has changed, and what they have seen', async () => {
+  await t.test('later uploads only changes, and only those that the user has seen', async () => {
     const before = await plan(id);
     assert.deepEqual(before.totals, { fileCount: 0, byteSize: 0 });
     const start = appServer.requests.length;
@@ -180,15 +180,15 @@ test('people put their assistants into the workspace, and lose nothing of their 
     );
 
     writeFiles(folder, { 'a.txt': 'of mei' });
-    const wish = JSON.stringify({ assistantId: id, digest: before.digest });
-    const refused = Object(await user.evaluate(`ravkAssistantUpload.run(${wish})`));
+    const request = JSON.stringify({ assistantId: id, digest: before.digest });
+    const refused = Object(await user.evaluate(`ravkAssistantUpload.run(${request})`));
     assert.deepEqual([refused.stage, refused.reason], ['plan', 'stale']);
     assert.deepEqual(refused.plan.totals, { fileCount: 1, byteSize: 6 });
     assert.deepEqual(writesSince(start), ['PUT assistants']);
     assert.equal((await run(id)).kind, 'ok');
   });
 
-  await t.test('a colleague’s words are overwritten only on purpose', async () => {
+  await t.test('overwrites a colleague’s changes only after a confirmation', async () => {
     const [assistant] = juniper.records.values();
     assert.ok(assistant);
     juniper.save(assistant.id, { instructions: 'Ask Jonas first.' });
@@ -200,11 +200,11 @@ test('people put their assistants into the workspace, and lose nothing of their 
     assert.equal(written?.body.expectedUpdatedAt, undefined);
   });
 
-  await t.test('a colleague’s materials of the same name stay theirs', async () => {
+  await t.test('keeps materials with the same name apart from those of a colleague', async () => {
     const other = join(home, 'other', '资料');
     writeFiles(other, { 'a.txt': 'of another' });
     const theirs = await save({ name: '报价助手', materials: [await pick(other)] });
-    // One that was uploaded from another computer, and is known by the workspace's list alone.
+    // An assistant from another computer, which only the list of the workspace contains.
     const [place] = team.files().filter(({ name }) => name === '报价助手');
     const shared = team.addFolder('资料 (2)', place?.id);
     await team.save('a.txt', 'of Jonas', shared.id);
@@ -220,7 +220,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
     );
   });
 
-  await t.test('single files come along from wherever they are', async () => {
+  await t.test('uploads single files from this computer and both file spaces', async () => {
     const local = join(home, 'list.txt');
     const same = join(home, 'same', 'list.txt');
     writeFiles(home, { 'list.txt': 'one', 'same/list.txt': 'one' });
@@ -249,13 +249,13 @@ test('people put their assistants into the workspace, and lose nothing of their 
     const second = await uploaded();
     assert.deepEqual(second.names, ['list.txt 5', 'list (2).txt 3', 'mine.txt 4', 'shared.txt 6']);
     assert.deepEqual(second.ids, first.ids);
-    // Picked once more where the upload has put it.
+    // The user also picks the file that the upload has created.
     const again = { ...file, source: 'team-space', ref: first.ids[0] };
     await save({ id: several, materials: [...materials, again] });
     assert.deepEqual((await uploaded()).ids, first.ids);
   });
 
-  await t.test('a copy of a colleague’s assistant changes that one', async () => {
+  await t.test('updates a colleague’s assistant by uploading a copy of it', async () => {
     const original = juniper.share({ name: 'Notes' });
     const copy = await save({ name: 'Notes', description: 'Better' });
     const link = JSON.stringify({ copyId: copy, workspaceAssistantId: `ws:${original.id}` });
@@ -266,9 +266,9 @@ test('people put their assistants into the workspace, and lose nothing of their 
     assert.equal(ids.includes(copy), false);
 
     const { digest } = await plan(copy);
-    const wish = { assistantId: copy, digest };
-    const wishes = JSON.stringify([wish, wish, { ...wish, force: true }]);
-    const atOnce = `Promise.all(${wishes}.map((wish) => ravkAssistantUpload.run(wish)))`;
+    const request = { assistantId: copy, digest };
+    const requests = JSON.stringify([request, request, { ...request, force: true }]);
+    const atOnce = `Promise.all(${requests}.map((request) => ravkAssistantUpload.run(request)))`;
     const results = Object.values(Object(await user.evaluate(atOnce)));
     assert.deepEqual(
       results.map((result) => Object(result).reason),
@@ -277,7 +277,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
     assert.equal(juniper.records.get(original.id)?.description, 'Better');
   });
 
-  await t.test('two of one name that are uploaded at once keep their materials apart', async () => {
+  await t.test('keeps the materials of two uploads at the same time apart', async () => {
     const twins: string[] = [];
     for (const words of ['one', 'the other']) {
       const materials = join(home, words, 'notes');
@@ -292,38 +292,35 @@ test('people put their assistants into the workspace, and lose nothing of their 
     assert.deepEqual(held.toSorted(), [['a.txt 3'], ['a.txt 9']]);
   });
 
-  await t.test(
-    'an answer that is lost makes no second assistant, and no colleague of its person',
-    async () => {
-      const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
-      const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');
-      appServer.play('assistant-write-lost', 1);
-      assert.equal((await run(lost)).reason, 'offline');
-      // Another one of that name has come there meanwhile, also from here.
-      assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
-      const sent = team.files().length;
-      assert.equal((await run(lost)).created, true);
-      // Nor a second copy of its materials.
-      assert.equal(team.files().length, sent);
-      assert.deepEqual(
-        named().map(({ description }) => description),
-        ['', 'other'],
-      );
-      await save({ id: lost, description: 'changed' });
-      appServer.play('assistant-write-lost', 1);
-      assert.equal((await run(lost)).reason, 'offline');
-      assert.equal((await run(lost)).kind, 'ok');
-    },
-  );
+  await t.test('creates no second assistant after a lost response', async () => {
+    const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
+    const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');
+    appServer.play('assistant-write-lost', 1);
+    assert.equal((await run(lost)).reason, 'offline');
+    // This user has meanwhile uploaded another assistant with the same name.
+    assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
+    const sent = team.files().length;
+    assert.equal((await run(lost)).created, true);
+    // There is no second copy of its materials either.
+    assert.equal(team.files().length, sent);
+    assert.deepEqual(
+      named().map(({ description }) => description),
+      ['', 'other'],
+    );
+    await save({ id: lost, description: 'changed' });
+    appServer.play('assistant-write-lost', 1);
+    assert.equal((await run(lost)).reason, 'offline');
+    assert.equal((await run(lost)).kind, 'ok');
+  });
 
-  await t.test('an upload without a request rejects', async () => {
+  await t.test('rejects an upload without a request', async () => {
     const message = await user.evaluate(
       'ravkAssistantUpload.run().catch(({ message }) => message)',
     );
     assert.match(String(message), /needs the assistant id/);
   });
 
-  await t.test('an upload fails if colleagues do not see the assistant', async () => {
+  await t.test('reports an upload that colleagues cannot see', async () => {
     while (juniper.records.size < 200) juniper.share({ name: 'One of many' });
     const hidden = await run(await save({ name: 'One too many' }));
     assert.deepEqual([hidden.stage, hidden.reason], ['assistant', 'not-listed']);
@@ -332,7 +329,7 @@ test('people put their assistants into the workspace, and lose nothing of their 
     }
   });
 
-  await t.test('skills that were deleted in the market are published again', async () => {
+  await t.test('publishes skills again that were deleted from the market', async () => {
     writeFiles(join(directory, 'harness', 'skills', 'discounts'), {
       'SKILL.md': '---\nname: discounts\ndescription: Who gets them\n---\n',
     });

@@ -8,12 +8,12 @@ import { readText, writeFiles } from './support/folder.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-test('an agent learns what its person gives it, and no harm comes with it', async (t) => {
+test('installs, imports and shows skills', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, desktop, directory, home } = app;
   const harnessHome = join(directory, 'harness');
 
-  await t.test('skills of the market come whole, or the old version stays', async () => {
+  await t.test('installs complete skills from the market, or keeps the old version', async () => {
     const market = appServer.market.workspace('juniper');
     const offer = (files: Readonly<Record<string, string>>) =>
       market.offer({
@@ -51,7 +51,7 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     market.skills.delete(id);
     await user.clicks('安装');
     await user.sees('市场里已经没有这个技能');
-    // An installed one stays until the person removes it.
+    // An installed skill stays until the user removes it.
     market.skills.clear();
     await user.clicks('刷新');
     await user.sees('市场已不再提供');
@@ -60,14 +60,14 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     await eventually(() => readdirSync(join(folder, 'skills')).length === 0);
   });
 
-  await t.test('of archives from anywhere, only skills get in', async () => {
+  await t.test('imports only valid skills from archives', async () => {
     const archive = join(home, 'skill.zip');
     desktop.choose('pick-file', archive);
     const before = readdirSync(harnessHome);
     for (const [what, reason, build] of HOSTILE_ARCHIVES) {
       writeFileSync(archive, await build());
-      const answer = await user.evaluate('ravkLocalSkills.importZip()');
-      assert.equal(Object(answer).reason, reason, what);
+      const result = await user.evaluate('ravkLocalSkills.importZip()');
+      assert.equal(Object(result).reason, reason, what);
     }
     assert.deepEqual(readdirSync(harnessHome), before);
     await user.clicks('导入压缩包');
@@ -82,7 +82,7 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     await user.sees('你已经有同名的技能');
   });
 
-  await t.test('an assistant brings the skills that its person lacks, each once', async () => {
+  await t.test('installs the missing skills of an assistant once', async () => {
     const market = appServer.market.workspace('juniper');
     const skills = ['weather', 'old', 'missing'].map(
       (name) => market.offer({ name, files: { 'SKILL.md': skillMd(name) } }).id,
@@ -97,38 +97,35 @@ test('an agent learns what its person gives it, and no harm comes with it', asyn
     await eventually(() => readText(directory, 'workspace-assistants.json').includes(id));
     const ensure = `ravkSkillMarket.ensureWorkspaceSkills('ws:${id}')
       .then(({ value }) => value.skills.map(({ outcome }) => outcome))`;
-    const asked = appServer.requests.length;
+    const start = appServer.requests.length;
     const outcomes = ['local-override', 'present', 'installed'];
     assert.deepEqual(await user.evaluate(`Promise.all([${ensure}, ${ensure}])`), [
       outcomes,
       outcomes,
     ]);
     const downloads = appServer.requests
-      .slice(asked)
+      .slice(start)
       .filter(({ path }) => path.includes('/bundles/'));
     assert.equal(downloads.length, 1);
   });
 
-  await t.test(
-    'a project shows what the agent reads of it, whatever its links lead to',
-    async () => {
-      const project = join(directory, 'launch-root');
-      writeFiles(project, { '.git': '', 'AGENTS.md': '字'.repeat(87_382) });
-      for (let count = 0; count < 5; count += 1) {
-        const skill = join(project, '.agents/skills', `skill-${count}`);
-        mkdirSync(skill, { recursive: true });
-        symlinkSync('/dev/ptmx', join(skill, 'SKILL.md'));
-      }
-      const view = `ravkCurrentWorkspace.read('${WORKSPACE_ID}').then(({ value }) => [
+  await t.test('shows the files that the agent reads, even with links to devices', async () => {
+    const project = join(directory, 'launch-root');
+    writeFiles(project, { '.git': '', 'AGENTS.md': '字'.repeat(87_382) });
+    for (let count = 0; count < 5; count += 1) {
+      const skill = join(project, '.agents/skills', `skill-${count}`);
+      mkdirSync(skill, { recursive: true });
+      symlinkSync('/dev/ptmx', join(skill, 'SKILL.md'));
+    }
+    const view = `ravkCurrentWorkspace.read('${WORKSPACE_ID}').then(({ value }) => [
       value.agents.map(({ text, truncated }) => [text.length, truncated]),
       value.skills.map(({ problems }) => problems[0].code),
     ])`;
-      const unreadable = Array.from({ length: 5 }, () => 'unreadable');
-      assert.deepEqual(await user.evaluate(view), [[[87_381, true]], unreadable]);
-    },
-  );
+    const unreadable = Array.from({ length: 5 }, () => 'unreadable');
+    assert.deepEqual(await user.evaluate(view), [[[87_381, true]], unreadable]);
+  });
 
-  await t.test('and the app brings skills of its own', () => {
+  await t.test('contains bundled skills', () => {
     const folder = app.launch().environment.RAVK_BUNDLED_SKILL_DIR ?? '';
     assert(existsSync(join(folder, 'write-a-skill', 'SKILL.md')));
   });

@@ -77,7 +77,7 @@ const HARNESS_TIMEOUT_MS = 15_000;
 /** Writes to standard error instead of harness.log. */
 const warn: Log = (line) => console.warn(line);
 
-/** Creates everything around skills and assistants, and registers its page requests. */
+/** Creates the services for skills and assistants, and registers their page requests. */
 export function registerSkills(options: SkillsOptions): Skills {
   const { platform, userData, harnessHome, library, requests, pickFiles, log } = options;
   const { myFiles, teamSpace } = library;

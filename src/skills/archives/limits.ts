@@ -15,7 +15,7 @@ export const SKILL_UPLOAD_LIMITS = Object.freeze({
   description: 300,
 });
 
-/** The only folders that a skill may have. */
+/** The only top-level folders that a skill may have. */
 export const RESOURCE_DIRECTORIES: readonly string[] = ['references', 'scripts', 'assets'];
 
 export const SKILL_FILE = 'SKILL.md';

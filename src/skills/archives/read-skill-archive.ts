@@ -6,8 +6,8 @@ import { isUnsafeSegment, normalizeLocalSkillUpload } from './normalize-files.ts
 import { readZipEntries, type ZipEntry } from './read-zip.ts';
 
 /**
- * Reads the files of a skill from a ZIP archive. Throws a `SkillArchiveError` if it is not valid. With
- * `untrustedLocal`, for an archive that the user has picked, more limits apply.
+ * Reads the files of a skill from a ZIP archive. Throws a `SkillArchiveError` if it is not valid.
+ * With `untrustedLocal`, for an archive that the user has picked, more limits apply.
  */
 export function readSkillArchive(bundle: Uint8Array, untrustedLocal = false): readonly ZipEntry[] {
   const entries = untrustedLocal ? readUpload(bundle) : readEntries(bundle, false);

@@ -15,7 +15,7 @@ export interface ZipEntry extends SkillFile {
   readonly isDirectory: boolean;
 }
 
-/** An entry in the central directory. Only this is used: the header at the file may differ. */
+/** An entry of the central directory. The header before each file may differ, and is ignored. */
 interface DirectoryEntry {
   readonly name: Buffer;
   readonly flags: number;
@@ -24,7 +24,7 @@ interface DirectoryEntry {
   readonly packedSize: number;
   readonly size: number;
   readonly attributes: number;
-  /** Position of the header at the file. */
+  /** Position of the file's own header. */
   readonly offset: number;
   /** Position of the next entry in the central directory. */
   readonly next: number;
@@ -44,8 +44,8 @@ const FILE_TYPE = 0xf000;
 const SYMBOLIC_LINK = 0xa000;
 
 /**
- * Reads all entries of a ZIP archive. With `untrustedLocal`, checks limits before it unpacks anything,
- * and leaves out folders. A damaged archive can also cause errors of `Buffer` and zlib.
+ * Reads all entries of a ZIP archive. With `untrustedLocal`, checks limits before it unpacks
+ * anything, and leaves out folders. A damaged archive can also cause errors of `Buffer` and zlib.
  */
 export function readZipEntries(bundle: Uint8Array, untrustedLocal = false): readonly ZipEntry[] {
   const zip = Buffer.from(bundle.buffer, bundle.byteOffset, bundle.byteLength);

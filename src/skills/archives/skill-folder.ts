@@ -25,7 +25,9 @@ export async function writeSkillFolder(
   }
 }
 
-/** Returns the content hash of the current files in a skill's folder. Rejects if one is not text. */
+/**
+ * Returns the content hash of the current files in a skill's folder. Rejects if one is not text.
+ */
 export async function directoryContentHash(folder: string): Promise<string> {
   const files: SkillFile[] = [];
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {

@@ -8,7 +8,10 @@ import { isRecord, isText } from '../../common/records.ts';
 import { checkWorkspaceAssistant, type WorkspaceAssistant } from './records.ts';
 import type { OnSkippedEntry } from './server-list.ts';
 
-/** The last list from the server, with its owner. The harness reads this file, so its format is fixed. */
+/**
+ * The last list from the server, with its owner. The harness reads this file, so its format is
+ * fixed.
+ */
 export interface WorkspaceAssistantsCache {
   readonly version: typeof CACHE_VERSION;
   readonly userId: string;

@@ -15,7 +15,7 @@ export interface WorkspaceAssistant {
   readonly skillNames: readonly string[];
   readonly skills: readonly WorkspaceAssistantSkill[];
   readonly materials: readonly WorkspaceAssistantMaterial[];
-  /** Both in milliseconds since 1970. */
+  /** In milliseconds since 1970. */
   readonly createdAt: number;
   readonly updatedAt: number;
   /** Version of the content. Only the server understands it. */
@@ -59,7 +59,9 @@ export type AssistantFault =
 export type DropReason = AssistantFault | 'too-many';
 
 export const MAX_ASSISTANTS = 200;
-/** In characters, or in entries for a list. Assistants that exceed a limit are left out of the list. */
+/**
+ * In characters, or in entries for a list. Assistants that exceed a limit are left out of the list.
+ */
 export const MAX_LENGTHS = {
   name: 40,
   description: 120,

@@ -39,7 +39,7 @@ export interface WorkspaceAssistantsOptions extends AppServerAccess {
   /** Returns null once sign-out has begun, so that a refresh does not restore the user's list. */
   readonly getSignedInUserId: () => string | null;
   readonly getOrganizationId: () => string | null;
-  /** Asks the server. */
+  /** Returns the workspace that the server reports now. */
   readonly getWorkspaceSlug: () => Promise<string | null>;
   readonly pollIntervalMs: number;
   readonly logger: Log;
@@ -183,7 +183,7 @@ interface Refresh {
   readonly result: Promise<WorkspaceAssistantsRefresh>;
 }
 
-/** Returns false if one of them is not known. */
+/** Compares two organizations. Returns false if one of them is not known. */
 function differs(known: string | undefined, now: string | undefined): boolean {
   return known !== undefined && now !== undefined && known !== now;
 }

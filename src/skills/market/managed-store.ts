@@ -68,14 +68,14 @@ export class PlivexManagedSkillStore {
   }
 
   /**
-   * Replaces an earlier version, or keeps it on failure. Rejects with a `ManagedSkillInstallError` if
-   * the bundle is invalid or the folder belongs to something else.
+   * Replaces an earlier version, or keeps it on failure. Rejects with a `ManagedSkillInstallError`
+   * if the bundle is invalid or the folder belongs to something else.
    */
   install(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
     return this.#inTurn(() => this.#installNow(input));
   }
 
-  /** Finishes what was interrupted when the app last ended. Call at start. */
+  /** Cleans up after changes that were interrupted when the app ended. Call at start. */
   recover(): Promise<void> {
     return this.#inTurn(async () => this.#cleanUp(await readRecords(this.#recordsPath)));
   }
@@ -167,8 +167,9 @@ export class PlivexManagedSkillStore {
 }
 
 /**
- * Returns true if there is a folder that the new version may replace. Without a record, this is only
- * the case if the folder contains the same version, because the app ended before it wrote the record.
+ * Returns true if there is a folder that the new version may replace. Without a record, this is
+ * only the case if the folder contains the same version, because the app ended before it wrote the
+ * record.
  */
 async function hasReplaceableFolder(
   folder: string,
@@ -218,7 +219,10 @@ function assertSkillId(skillId: string): void {
   }
 }
 
-/** Accepts a recorded folder that does not exist, because the user may have moved to a new computer. */
+/**
+ * Throws if the record names another existing folder. A missing one is accepted: the records may
+ * come from another computer.
+ */
 async function assertFolderOf(
   { skillId, managedDirectory }: ManagedSkillRecord,
   folder: string,

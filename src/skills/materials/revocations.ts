@@ -6,8 +6,9 @@ import { removeTree, unlessMissing } from '../../common/files.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';
 
 /**
- * Markers for files that an owner may no longer read. Each is an empty file with a hash as its name.
- * The marker is written before the copy is deleted, so that an interrupted deletion can be repeated.
+ * Markers for files that an owner may no longer read. Each is an empty file with a hash as its
+ * name. The marker is written before the copy is deleted, so that an interrupted deletion can be
+ * repeated.
  */
 export type Revocations = ReadonlySet<string>;
 

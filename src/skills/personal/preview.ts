@@ -15,7 +15,9 @@ export function previewWithTimeout(markdown: string): string | undefined {
   }
 }
 
-/** Returns Markdown for display, without frontmatter and with alternative texts instead of images. */
+/**
+ * Returns Markdown for display, without frontmatter and with alternative texts instead of images.
+ */
 export function skillMarkdownPreview(markdown: string): string {
   const body = markdown.replace(/^---\r?\n(?:(?!---\r?(?:\n|$))[^\n]*\n)+---\r?(?:\n|$)/, '');
   let preview = '';

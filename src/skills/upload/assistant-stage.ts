@@ -66,8 +66,8 @@ export async function writeAssistant(
 }
 
 /**
- * Forgets skills that were deleted from the market, so that the next upload publishes them again. The
- * server names only the first one.
+ * Forgets skills that were deleted from the market, so that the next upload publishes them again.
+ * The server names only the first one.
  */
 async function forgetDeletedSkills(
   { market, links }: UploadRunOptions,

@@ -62,8 +62,8 @@ export async function copyMaterials(
     const { source, kind, ref, purpose } = material;
     const nodeId = source === 'team-space' ? ref : nodes.get(materialKey(material));
     if (nodeId === undefined) return { reason: 'blocked' };
-    // The user may have picked a file in Team Space that an upload has put there. Colleagues' apps drop
-    // an assistant that lists a file twice.
+    // The user may have picked a file in Team Space that an upload has put there. Colleagues' apps
+    // drop an assistant that lists a file twice.
     if (materials.some((other) => other.nodeId === nodeId)) continue;
     materials.push({ kind, nodeId, purpose });
   }

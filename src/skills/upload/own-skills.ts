@@ -9,9 +9,9 @@ import { readFrontmatter } from '../archives/frontmatter.ts';
 import { SKILL_FILE } from '../archives/limits.ts';
 import { readTextExcerpt } from '../workspace/text-excerpt.ts';
 
-/** Without `strict`, unreadable skills are left out. With it, they make the call reject. */
 export interface SkillReadOptions {
   readonly log: Log;
+  /** True to reject if a skill cannot be read, false to leave it out. */
   readonly strict?: boolean;
 }
 

@@ -6,7 +6,7 @@ import {
 } from './channels.ts';
 import type { UploadProgress } from './records.ts';
 
-/** The page global `ravkAssistantUpload`. */
+/** Creates the page global `ravkAssistantUpload`. */
 export function createAssistantUploadBridge(channel: PageChannel) {
   const ask = createRequestMethods(channel, assistantUploadRequests);
   return Object.freeze({

@@ -28,7 +28,9 @@ function node(id: string, parentId: string | null, name: string, content?: strin
   };
 }
 
-/** Creates a user whose assistant has a local folder as material, and everything that a plan reads. */
+/**
+ * Creates a user whose assistant has a local folder as material, and everything that a plan reads.
+ */
 function start(t: TestContext) {
   const folder = folderWith(t, {
     'a.txt': 'aaaa',

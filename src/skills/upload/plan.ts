@@ -34,8 +34,8 @@ export interface PreparedUpload {
   readonly kind: 'ok';
   readonly plan: UploadPlan;
   /**
-   * Digest that the plan would have if the assistant had not been deleted from the workspace. The user
-   * may have seen that plan.
+   * Digest that the plan would have if the assistant had not been deleted from the workspace. The
+   * user may have seen that plan.
    */
   readonly digestWhileLinked: string | undefined;
   readonly record: UploadSourceRecord;

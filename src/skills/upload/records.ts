@@ -176,7 +176,9 @@ export interface StageFailure {
   readonly dropped?: DropReason;
   /** Name or path of the material, as the user knows it. */
   readonly material?: string;
-  /** Names of the user's own skills: `taken` belongs to another skill, `published` has succeeded. */
+  /**
+   * Names of the user's own skills: those that another skill has, and those that were published.
+   */
   readonly skills?: { readonly taken: readonly string[]; readonly published: readonly string[] };
 }
 
@@ -190,7 +192,7 @@ export type UploadRunResult =
   | ({
       readonly kind: 'failed';
       readonly stage: 'plan' | UploadStage;
-      /** The current plan, with "stale" and "blocked". */
+      /** The current plan, if the reason is "stale" or "blocked". */
       readonly plan?: UploadPlan;
     } & StageFailure);
 

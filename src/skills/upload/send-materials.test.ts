@@ -152,7 +152,7 @@ test('uses a duplicate from another folder only for one single file', async () =
   const files = ['one.txt', 'two.txt', 'three.txt'].map(singleFile);
   duplicates.push(elsewhere, elsewhere);
   assert.equal(await send({}, files), undefined);
-  // The assistant already has the second one as a material from Team Space.
+  // The assistant already uses this duplicate as a material from Team Space.
   duplicates.push({ ...elsewhere, id: 'picked' });
   assert.equal(await send({}, [singleFile('four.txt')]), undefined);
   assert.deepEqual(done, [

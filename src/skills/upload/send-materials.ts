@@ -64,7 +64,7 @@ const REASONS: ReadonlyMap<string, UploadFailureReason> = new Map([
   ['storage-unavailable', 'team-space-unavailable'],
 ]);
 
-/** Ends the upload of the materials. Only used in this file. */
+/** Thrown to stop the upload of the materials. Caught in this file. */
 class Stop extends Error {
   readonly failure: StageFailure;
 
@@ -78,7 +78,9 @@ function stop(kind: string, material: string): Stop {
   return new Stop(REASONS.get(kind) ?? 'failed', material);
 }
 
-/** Copies the materials to Team Space. Updates the copies of earlier uploads if they still exist. */
+/**
+ * Copies the materials to Team Space. Updates the copies of earlier uploads if they still exist.
+ */
 export async function sendMaterials(
   materials: readonly MaterialToSend[],
   options: SendMaterialsOptions,
@@ -118,7 +120,7 @@ async function send(
     UPLOAD_MATERIALS_FOLDER,
   );
   const homeName = folderSegment(assistantName);
-  /** False for a material of another assistant that is called like this one. */
+  /** False for a folder that another assistant uses as a material. Nothing may be added to it. */
   const isAssistantFolder = ({ id }: MyFileNode) => !materialsOfOthers?.has(id);
   const home = await findOrCreateFolder(space, root.id, homeName, assistantName, isAssistantFolder);
 
@@ -141,7 +143,9 @@ async function send(
   const isFree = ({ id }: MyFileNode) => !used.has(id);
   /** Colleagues' apps also drop an assistant if a material has a longer name. */
   const isShort = ({ name }: MyFileNode) => name.length <= MAX_MATERIAL_NAME_LENGTH;
-  /** False for a colleague's file that an earlier upload has used because it has the same content. */
+  /**
+   * False for a colleague's file that an earlier upload has used because it has the same content.
+   */
   const isOurs = ({ id, parentId }: MyFileNode) =>
     materialsOfOthers?.has(id) === false && tree.get(parentId ?? '')?.parentId === root.id;
 

@@ -32,7 +32,7 @@ export type OwnSkillPackage =
 
 type Refusal = Extract<OwnSkillPackage, { kind: 'invalid' }>;
 
-/** Ends the reading of a skill. Only used in this file. */
+/** Thrown to stop reading an invalid skill. Caught in this file. */
 class Refused extends Error {
   readonly refusal: Refusal;
 
@@ -42,7 +42,9 @@ class Refused extends Error {
   }
 }
 
-/** Reads a skill's folder and checks it against the market's rules. Rejects if it cannot be read. */
+/**
+ * Reads a skill's folder and checks it against the market's rules. Rejects if it cannot be read.
+ */
 export async function readSkillPackage(folder: string): Promise<OwnSkillPackage> {
   try {
     const files = await collect(folder);

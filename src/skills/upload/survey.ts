@@ -26,7 +26,7 @@ export type MaterialSurvey =
 export interface SurveyedFile {
   /** Folder names below the material, then the file name. Empty if the material is the file. */
   readonly segments: readonly string[];
-  /** The same names as Team Space will have them. */
+  /** The same path with the names that Team Space will use. */
   readonly target: readonly string[];
   readonly size: number;
   readonly origin:
@@ -34,7 +34,9 @@ export interface SurveyedFile {
     | { readonly kind: 'my-files'; readonly node: MyFileNode };
 }
 
-/** Everything that a plan needs to know about the materials. The keys are those of `materialKey`. */
+/**
+ * Everything that a plan needs to know about the materials. The keys are those of `materialKey`.
+ */
 export interface MaterialFacts {
   readonly surveys: ReadonlyMap<string, MaterialSurvey>;
   /** Undefined if Team Space could not be listed. */
@@ -188,7 +190,9 @@ async function surveyLocal({ kind, ref }: UploadMaterial, log: Log): Promise<Mat
   return toSurvey(name, files);
 }
 
-/** Ends the survey of a folder: colleagues would get only a part of it. */
+/**
+ * Thrown if a subfolder cannot be opened, because colleagues would get only a part of the folder.
+ */
 class UnreadableFolderError extends Error {
   /** Relative to the material. */
   readonly path: string;

@@ -164,7 +164,9 @@ function conflictOf({ changedFields, assistant }: Body): AssistantConflict {
   };
 }
 
-/** Returns who has last changed the content. Older servers only tell the last change of any kind. */
+/**
+ * Returns who has last changed the content. Older servers only tell the last change of any kind.
+ */
 function lastChangeOf(assistant: Body) {
   return {
     updatedBy: parseMember(assistant.contentUpdatedBy) ?? parseMember(assistant.updatedBy),

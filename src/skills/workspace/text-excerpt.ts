@@ -14,8 +14,8 @@ export type TextReadResult =
   | { readonly kind: 'failed'; readonly error: unknown };
 
 /**
- * Reads the beginning of a text file, without cutting a character. Refuses links to devices, because
- * reading them may never end.
+ * Reads the beginning of a text file, without cutting a character. Refuses links to devices,
+ * because reading them may never end.
  */
 export async function readTextExcerpt(path: string, maxBytes: number): Promise<TextReadResult> {
   // Without O_NONBLOCK, opening a pipe waits for a writer. Windows does not have this flag.
