@@ -48,8 +48,8 @@ async function measureSync(app: SignedInApp, paths: readonly string[]): Promise<
   const asked = (listings(app) - before.listings) / ROUNDS;
   printMeasurement(
     `sync of ${FILES} unchanged files`,
-    `${Math.round(median(ours))} ms, ${(median(ours) / median(alone)).toFixed(2)} times hashing them`,
-    `at most 1.25; ${downloads} downloads, ${asked} listing each time`,
+    `${Math.round(median(ours))} ms, ${(median(ours) / median(alone)).toFixed(2)} times a hash of them`,
+    `at most 1.25 times; ${downloads} downloads, ${asked} listing per sync`,
   );
 }
 
@@ -69,7 +69,7 @@ async function measurePlan(app: SignedInApp, folder: string): Promise<void> {
   printMeasurement(
     `upload plan of ${FILES} files`,
     `${Math.round(milliseconds)} ms, reads them ${times} times`,
-    `once; ${growth} MiB more memory, pages wait ${Math.round(longest)} ms at most`,
+    `once; ${growth} MiB more memory, the page waits at most ${Math.round(longest)} ms`,
   );
 }
 

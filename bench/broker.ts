@@ -68,17 +68,17 @@ export async function measureBroker(): Promise<void> {
     const atRest = await peak();
     await leaveUnread(relayed);
     printMeasurement(
-      'a reader that stalls',
+      'a client that stops reading',
       `${Math.round((await peak()) - atRest)} MiB more memory`,
-      'a few',
+      'only a few',
     );
     await upload(relayed, 5);
     const warm = await peak();
     await upload(relayed, 10);
     printMeasurement(
-      'ten bodies of 100 MiB',
+      'ten uploads of 100 MiB',
       `${Math.round((await peak()) - warm)} MiB more memory`,
-      'a few',
+      'only a few',
     );
   } finally {
     gateway.kill();

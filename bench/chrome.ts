@@ -30,13 +30,13 @@ export async function measureChrome(): Promise<void> {
     printMeasurement(
       'command to Chrome',
       `${relayed.one.toFixed(2)} ms`,
-      `${longer.toFixed(2)} ms more (< 1)`,
+      `${longer.toFixed(2)} ms more than without the app, wanted less than 1`,
     );
     const share = relayed.several / relayed.one;
     printMeasurement(
-      `${AT_ONCE} at once, each`,
+      `${AT_ONCE} parallel commands`,
       `${relayed.several.toFixed(2)} ms`,
-      `${share.toFixed(2)} × one (< ${AT_ONCE})`,
+      `${share.toFixed(2)} times one, wanted less than ${AT_ONCE}`,
     );
   } finally {
     rmSync(folder, { recursive: true, force: true });
@@ -47,7 +47,7 @@ export async function measureChrome(): Promise<void> {
   printMeasurement(
     '64 MiB in small pieces',
     `${large.toFixed(0)} ms`,
-    `${perMegabyte.toFixed(2)} × as for 8 (< 2)`,
+    `${perMegabyte.toFixed(2)} times the time per MiB of 8 MiB, wanted less than 2`,
   );
 }
 

@@ -38,7 +38,7 @@ export async function measureCloudSpace(): Promise<void> {
     const app = fork(import.meta.filename, ['app', server.origin, first ?? '', large ?? '']);
     const [memoryMib] = (await once(app, 'message')) as [number];
     const memory = `${Math.round(memoryMib)} MiB more memory than ${FIRST_MIB}`;
-    printMeasurement(`${FILE_MIB} MiB from a channel`, memory, 'none, or little');
+    printMeasurement(`download of ${FILE_MIB} MiB`, memory, 'little or none');
     await measureNotices(server);
   } finally {
     await server.stop();
@@ -57,11 +57,11 @@ function measureReplies(): void {
   };
   const ordinary = timed(ORDINARY);
   const slowest = Math.max(...HOSTILE.map(timed));
-  const figure = `${slowest.toFixed(1)} ms, written to take long`;
+  const figure = `${slowest.toFixed(1)} ms for hostile replies`;
   printMeasurement(
-    'files that a reply names',
+    'finding files in a reply',
     figure,
-    `at most twice ${ordinary.toFixed(1)} ms, an ordinary one`,
+    `at most twice the ${ordinary.toFixed(1)} ms for an ordinary one`,
   );
 }
 
@@ -102,9 +102,9 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
   realtime.stop();
   const figure = `${Math.round(median(noticed))} ms to the page`;
   printMeasurement(
-    'a notice of a message',
+    'notice of a new message',
     figure,
-    `250 ms more than ${Math.round(median(alone))}, the request alone`,
+    `250 ms more than the ${Math.round(median(alone))} ms of the request alone`,
   );
 }
 

@@ -91,7 +91,7 @@ async function measureIdleMinute(workspace: Workspace): Promise<void> {
   await registry.disconnect('clock');
   await wait(100);
   call.destroy();
-  const wanted = `none; a tool that went gave ${notices - idle}`;
+  const wanted = `none; a removed tool caused ${notices - idle}`;
   printMeasurement('notices in an idle minute', `${idle}, from ${polls} lists`, wanted);
 }
 
@@ -107,9 +107,9 @@ async function measureQuit(workspace: Workspace): Promise<void> {
   const hung = await quit(registry);
   external.play('token-silent', 0);
   printMeasurement(
-    'quit, a service hangs',
+    'quit while a service hangs',
     `${hung} ms`,
-    `less than 5000 ms; ${healthy} ms when none does`,
+    `less than 5000 ms; otherwise ${healthy} ms`,
   );
 }
 

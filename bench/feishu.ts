@@ -103,7 +103,7 @@ async function measureRequests(): Promise<void> {
   const warm = await peak();
   await carry('film', FILE_MIB);
   const more = `${Math.round((await peak()) - warm)} MiB more memory`;
-  printMeasurement(`${FILE_MIB} MiB each way`, more, 'none, or little');
+  printMeasurement(`${FILE_MIB} MiB up and down`, more, 'little or none');
   relay.kill();
 }
 
@@ -118,8 +118,8 @@ async function measureSockets(browserArguments: readonly string[]): Promise<void
   const small = await hear(openSocket, 2000, 1024);
   printMeasurement('2000 messages of 1 KiB', `${(small.ms / 1000).toFixed(1)} s`, 'less than 3 s');
   const large = await hear(openSocket, 1, 4 * MIB - 1);
-  const figure = `${(large.ms / 1000).toFixed(1)} s, at most ${large.stillMs} ms at a time`;
-  printMeasurement('the largest message', figure, 'seconds, but never 500 ms at a time');
+  const figure = `${(large.ms / 1000).toFixed(1)} s, longest block ${large.longestBlockMs} ms`;
+  printMeasurement('the largest message', figure, 'seconds, but no block of 500 ms');
   await browser.end();
 }
 
@@ -144,7 +144,7 @@ async function hear(openSocket: OpenFeishuSocket, count: number, size: number) {
   await all.promise;
   const ms = performance.now() - began;
   leaving.abort();
-  return { ms, stillMs: Math.round(delays.max / 1e6) };
+  return { ms, longestBlockMs: Math.round(delays.max / 1e6) };
 }
 
 if (import.meta.main) {

@@ -41,11 +41,11 @@ export async function measureFileContents(): Promise<void> {
   const check = Math.round(cost.checkMs);
   const tenth = Math.round(cost.tenthMs);
   const more = `${memory} MiB more memory than ${FIRST_MIB}`;
-  printMeasurement(`${FILE_MIB} MiB come down`, more, 'none, or little');
+  printMeasurement(`download of ${FILE_MIB} MiB`, more, 'little or none');
   printMeasurement(
-    'its start, the tenth time',
+    'tenth read of its start',
     `${tenth} ms`,
-    `far less than ${check} ms, a check of it all`,
+    `far less than the ${check} ms for a hash of the whole file`,
   );
   measureFind();
 }

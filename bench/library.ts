@@ -39,8 +39,8 @@ async function measureListing({ user, appServer }: SignedInApp): Promise<void> {
   const times = (median(ours) / median(alone)).toFixed(1);
   printMeasurement(
     `list of ${NODES} to a page`,
-    `${Math.round(median(ours))} ms, ${times} times its time`,
-    `at most 2; to get, read and write it alone takes ${Math.round(median(alone))} ms`,
+    `${Math.round(median(ours))} ms, ${times} times the request`,
+    `at most 2 times; the request and its JSON alone take ${Math.round(median(alone))} ms`,
   );
 }
 
@@ -71,7 +71,7 @@ async function measureUploads({ user, appServer, home }: SignedInApp): Promise<v
   printMeasurement(
     `${UPLOADS} uploads`,
     `${Math.round(seconds)} s`,
-    `each second ${perSecond(told)} snapshots and ${perSecond(lists)} listings, at most 4`,
+    `per second ${perSecond(told)} updates and ${perSecond(lists)} listings, at most 4`,
   );
 }
 

@@ -51,12 +51,12 @@ export async function measureMcpTools(): Promise<void> {
     if (!mine || !theirs) return;
     const times = (theirs.crowd / mine.crowd).toFixed(1);
     printMeasurement(
-      'tool calls, 16 at once',
-      `${times} times as many as the SDK's`,
+      '16 parallel tool calls',
+      `${times} times as fast as the SDK`,
       'at least 2 times',
     );
-    const quicker = `${mine.single.toFixed(2)} ms, the SDK's ${theirs.single.toFixed(2)} ms`;
-    printMeasurement('a tool call alone', quicker, 'quicker');
+    const figure = `${mine.single.toFixed(2)} ms, the SDK ${theirs.single.toFixed(2)} ms`;
+    printMeasurement('a single tool call', figure, 'faster');
   } finally {
     agent.destroy();
     for (const server of servers) server.kill();

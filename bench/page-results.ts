@@ -62,18 +62,18 @@ export async function measurePageResults(): Promise<void> {
     const share = `${(median(records) / median(alone)).toFixed(2)} times its time`;
     printMeasurement(
       `JSON of ${RECORDS} records`,
-      `${Math.round(median(alone))} ms, written and parsed`,
+      `${Math.round(median(alone))} ms to write and parse`,
       '',
     );
     printMeasurement(
-      'the same to a page',
+      'the same, sent to a page',
       `${Math.round(median(records))} ms, ${share}`,
       'at most twice',
     );
     const time = Math.round(median(previews.map((preview) => preview.time)));
     const others = Math.round(median(previews.map((preview) => preview.others)));
     const figure = `${time} ms, others waited ${others} ms`;
-    printMeasurement(`${MEGABYTES} MB to a page`, figure, 'less than 3 s, and 0.5 s');
+    printMeasurement(`${MEGABYTES} MB, sent to a page`, figure, 'less than 3 s, and 0.5 s');
   } finally {
     site.close();
     await browser.end();

@@ -35,7 +35,7 @@ async function measureOutline(page: TestPage): Promise<void> {
     '',
   );
   printMeasurement(
-    'outline of them',
+    'outline of the page',
     `${Math.round(median(ours))} ms, ${share}`,
     'less than 1.25 times',
   );

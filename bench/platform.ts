@@ -46,7 +46,7 @@ export async function measurePlatform(): Promise<void> {
   }
   const yardstick = median(alone);
   const ours = median(layered);
-  const share = `${(ours / yardstick).toFixed(2)} times its time`;
+  const share = `${(ours / yardstick).toFixed(2)} times the browser alone`;
   printMeasurement('first paint, browser alone', `${Math.round(yardstick)} ms`, '');
   printMeasurement(
     'first paint of the app',

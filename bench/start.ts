@@ -28,11 +28,11 @@ export async function measureStart(): Promise<void> {
   try {
     const app = await startSignedInApp(owner, { STANDIN_SCENARIO: 'ignore-sigterm' });
     if (process.platform === 'linux') {
-      printMeasurement('the app beside its browser', `${memoryOf(app)} MB`, 'less than 60 MB');
+      printMeasurement('memory of the app itself', `${memoryOf(app)} MB`, 'less than 60 MB');
     }
     const asked = Date.now();
     await app.quit();
-    printMeasurement('quit, agent ignores it', `${Date.now() - asked} ms`, 'less than 5000 ms');
+    printMeasurement('quit, agent does not exit', `${Date.now() - asked} ms`, 'less than 5000 ms');
 
     app.harnessPlays('');
     if (process.platform === 'linux') await measureStartSteps(app, browserAlone);
@@ -50,13 +50,13 @@ export async function measureStart(): Promise<void> {
 
     app.harnessPlays('');
     await start(app);
-    const ordinary = upkeep(app);
+    const ordinary = maintenanceTime(app);
     await app.quit();
 
     fillFolder(join(app.directory, 'harness', 'older'), 10_000);
     const healthy = await start(app);
-    const more = `${upkeep(app) - ordinary} ms more than the ${ordinary} ms without`;
-    printMeasurement('upkeep of 10,000 files', more, 'less than 50 ms');
+    const more = `${maintenanceTime(app) - ordinary} ms more than the ${ordinary} ms without`;
+    printMeasurement('home with 10,000 files', more, 'less than 50 ms');
     const alone = `the browser alone needs ${browserAlone} ms`;
     printMeasurement('start to the window', `${healthy.window} ms`, alone);
     printMeasurement('start to the agent’s page', `${healthy.agentPage} ms`, alone);
@@ -65,7 +65,7 @@ export async function measureStart(): Promise<void> {
     for (const server of [app.authServer, app.appServer, app.gateway]) server.play('silent');
     const silent = await start(app);
     printMeasurement(
-      'window, servers silent',
+      'window, servers hang',
       `${silent.window} ms`,
       `${healthy.window} ms with healthy ones`,
     );
@@ -95,7 +95,7 @@ function memoryOf(app: TestedApp): number {
 }
 
 /** Returns how long the maintenance of the agent's home takes during a start. */
-function upkeep(app: TestedApp): number {
+function maintenanceTime(app: TestedApp): number {
   return between(app.log(), 'starting profile maintenance', '[desktop] launch directory');
 }
 

@@ -69,8 +69,8 @@ async function measureDownload(): Promise<void> {
     const share = median(bare) / median(checked);
     printMeasurement(
       'download of 200 MiB',
-      `${Math.round(share * 100)} % of the unchecked speed`,
-      'half',
+      `${Math.round(share * 100)} % of the speed without a check`,
+      'at least 50 %',
     );
   } finally {
     server.close();
@@ -120,9 +120,9 @@ async function measureWindow(): Promise<void> {
     const redraws = (await layouts()) - before;
     const pushes = Number(await page.evaluate('globalThis.pushes'));
     page.close();
-    const perSecond = (count: number) => `${((count * 1000) / WATCHED_MS).toFixed(1)} a second`;
-    printMeasurement('pushes while one watches', perSecond(pushes), 'under 10');
-    printMeasurement('redraws while one watches', perSecond(redraws), 'under 10');
+    const perSecond = (count: number) => `${((count * 1000) / WATCHED_MS).toFixed(1)} per second`;
+    printMeasurement('progress updates', perSecond(pushes), 'less than 10');
+    printMeasurement('redraws for them', perSecond(redraws), 'less than 10');
   } finally {
     for (const end of endings) await end();
   }

@@ -39,9 +39,9 @@ export async function measureUploads(): Promise<void> {
   printMeasurement(
     size,
     `${Math.round(memoryMib)} MiB more memory`,
-    `${FILES * FILE_MIB} and little more`,
+    `little more than ${FILES * FILE_MIB}`,
   );
-  const held = `others wait ${Math.round(heldMs)} ms, at rest ${Math.round(heldAtRestMs)}`;
+  const held = `longest block ${Math.round(heldMs)} ms, at rest ${Math.round(heldAtRestMs)}`;
   printMeasurement(size, held, 'at most 20 ms');
 }
 
