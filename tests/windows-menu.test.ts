@@ -59,6 +59,14 @@ test('on Windows the app has its menu in the window', async (t) => {
     await menu.sees('100%');
   });
 
+  await t.test('whose first and last entry are one key away', async () => {
+    const hasFocus = (label: string) => `document.activeElement.ariaLabel === '${label}'`;
+    await menu.presses('End');
+    await menuAnswersYes(hasFocus('退出'));
+    await menu.presses('Home');
+    await menuAnswersYes(hasFocus('重启智能体'));
+  });
+
   await t.test('which gives the keyboard back with what it opens', async () => {
     await menu.clicks('关于 Orvane AI Dev');
     await user.sees('Harness 随 Orvane AI Dev 更新。');

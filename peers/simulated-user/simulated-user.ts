@@ -39,7 +39,18 @@ export interface SimulatedUser {
   evaluate(expression: string): Promise<unknown>;
 }
 
-const KEYS = { Enter: 13, Escape: 27, Tab: 9, F10: 121, ',': 188, b: 66, R: 82, u: 85 } as const;
+const KEYS = {
+  Enter: 13,
+  Escape: 27,
+  Tab: 9,
+  End: 35,
+  Home: 36,
+  F10: 121,
+  ',': 188,
+  b: 66,
+  R: 82,
+  u: 85,
+} as const;
 const HELD_KEYS = { control: 2, shift: 8 } as const;
 const TIMEOUT_MS = 120_000;
 

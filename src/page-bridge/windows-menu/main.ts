@@ -100,6 +100,8 @@ function mountWindowsMenu(): void {
     if (event.key === 'Escape') close({ focusButton: true });
     else if (event.key === 'ArrowDown') moveFocus(1);
     else if (event.key === 'ArrowUp') moveFocus(-1);
+    else if (event.key === 'Home') buttons()[0]?.focus();
+    else if (event.key === 'End') buttons().at(-1)?.focus();
     else return;
     event.preventDefault();
   });
