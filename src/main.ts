@@ -4,9 +4,9 @@ try {
   const { detachFromConsole } = await import('./platform/desktop/relaunch.ts');
   detachFromConsole();
   const { compiledCodeFolder } = await import('./platform/desktop/compiled-code.ts');
-  // What was made of the code at an earlier start halves the time until this one reaches its first line.
+  // Reuses the compiled code of an earlier start, which halves the time to load the app.
   enableCompileCache(compiledCodeFolder());
-  // Everything else of the app, put together by scripts/build.ts.
+  // The rest of the app, which scripts/build.ts bundles into one file.
   const app: typeof import('./shell/index.ts') = createRequire(import.meta.url)('../build/app.cjs');
   app.runApp();
 } catch (error) {

@@ -15,7 +15,7 @@ import { createPageRequestRegistry } from './window/page-senders.ts';
 export interface AppServices extends CoreServices {
   readonly harness: Harness;
   readonly window: MainWindow;
-  /** Where subsystems answer what pages ask. */
+  /** Registry in which subsystems register their handlers for page requests. */
   readonly requests: PageRequestRegistry;
   readonly account: Account;
 }
@@ -28,7 +28,9 @@ export interface App {
   readonly recovery: Recovery;
 }
 
-/** Each gets what stands below it, so that a wrong order does not compile. Nothing starts here. */
+/**
+ * Creates the shell's services bottom-up, so that a wrong order does not compile. Starts nothing.
+ */
 export function createApp(core: CoreServices): App {
   const failure = createStartupFailure(core);
   const webImport = createWebImport(core);
@@ -45,12 +47,14 @@ export function createApp(core: CoreServices): App {
   });
   window.onOpened((opened) =>
     opened.onClosed(() => {
-      // On macOS the app stays, and the next start of it shows the failure again.
+      // On macOS the app keeps running without a window, and the next window shows the failure
+      // again.
       if (core.platform.presentedSystem !== 'darwin') failure.dismiss();
       webImport.resolveWebImportAction('skip');
     }),
   );
-  // A person who quits over the question has answered it. An app that starts itself again asks once more.
+  // Quitting while the import question is open means "skip". A restart by the app itself asks
+  // again.
   core.platform.application.onQuitRequested(() => webImport.resolveWebImportAction('skip'));
   const services = { ...core, harness, window, requests, account };
   return { services, failure, webImport, recovery };

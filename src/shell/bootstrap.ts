@@ -20,9 +20,9 @@ import { startUpdates } from './subsystems/updates.ts';
 import { startWhatsNew } from './versions/whats-new.ts';
 
 /**
- * Starts every long-lived service once, each with its end beside it, and settles when a person is
- * at work, has signed in, has failed to get there, or has gone. The browser may still be on its way:
- * the window then comes up with whatever belongs there.
+ * Starts every long-lived service once and registers its stop next to it. Settles when the user has
+ * the agent's page, or when the sign-in or the launch has failed or was abandoned. The browser may
+ * still be starting: the window then opens with the page that is due.
  */
 export async function bootstrap(app: App): Promise<void> {
   const { services } = app;
@@ -37,7 +37,7 @@ export async function bootstrap(app: App): Promise<void> {
   const diagnostics = createDiagnostics(services);
   registerShellRequests(app, diagnostics);
   const updates = startUpdates(services);
-  // Before all that waits for a server: the person has the window before them already.
+  // Comes before anything that waits for a server, because the window may be open already.
   startMenus(services, { updates, diagnostics });
   await startWhatsNew(services, freshInstall);
   const modelsLoaded = account.start();

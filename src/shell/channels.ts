@@ -11,19 +11,19 @@ export type DesktopStorageAction =
   | { readonly type: 'remove'; readonly key: string }
   | { readonly type: 'clear' };
 
-/** What the agent's page tells on its automations. */
+/** State of the automations' migration, which the agent's page shows. */
 export interface AutomationMigrationNotice {
-  /** They are still in the form of an earlier harness; the next launch tries again. */
+  /** True if the automations still have the old storage format. The next launch tries again. */
   readonly retryPending: boolean;
 }
 
-/** The language of the interface, in the form in which pages look for theirs. */
+/** Language of the interface, in the form that the agent's page expects. */
 export interface LocaleBootstrap {
   readonly languages: readonly string[];
   readonly preference: null;
 }
 
-/** Everything that the app's menus have it do. */
+/** Commands of the app's menus. */
 export const desktopMenuCommands = [
   'restart-harness',
   'show-harness-log',
@@ -50,22 +50,22 @@ export const desktopMenuCommands = [
 export type DesktopMenuCommand = (typeof desktopMenuCommands)[number];
 
 export const desktopMenuRequests = {
-  /** A zoom command answers the factor that came of it; 1 is 100 %. */
+  /** Runs a menu command. A zoom command returns the new zoom factor, where 1 is 100 %. */
   run: pageRequest<
     [command: DesktopMenuCommand],
     Acknowledgement & { readonly zoomFactor?: number }
   >('desktop-menu:run', 'menu', 1),
   readZoom: pageRequest<[], { readonly zoomFactor: number }>('desktop-menu:read-zoom', 'menu'),
-  /** The commands that would do nothing now. */
+  /** Returns the commands that have no effect at the moment. */
   readUnavailable: pageRequest<[], readonly DesktopMenuCommand[]>(
     'desktop-menu:read-unavailable',
     'menu',
   ),
 } as const;
 
-/** Of the app's menu in the window, on Windows. */
+/** Requests of the app's menu in the window, which only Windows has. */
 export const windowsMenuRequests = {
-  /** The view of the menu is as large as what the page shows in it. */
+  /** Resizes the menu's view, which is only as large as the open or closed menu. */
   setOpen: pageRequest<[open: boolean], Acknowledgement>(
     'desktop-menu:set-open',
     'windows-menu-page',
@@ -75,12 +75,12 @@ export const windowsMenuRequests = {
 export const closeWindowsMenu = pagePush('desktop-menu:close');
 export const windowsMenuThemeChanged = pagePush<[dark: boolean]>('desktop-menu:theme');
 
-/** The agent's page opens its settings, or goes back from them. */
+/** Tells the agent's page to open its settings, or to close them. */
 export const settingsToggled = pagePush('desktop-menu:toggle-settings');
-/** The agent's page shows its sidebar, or hides it. */
+/** Tells the agent's page to show or hide its sidebar. */
 export const sidebarToggled = pagePush('desktop-menu:toggle-sidebar');
 
-/** Which versions run. */
+/** Versions that the "About" dialog shows. */
 export interface AboutInfo {
   readonly desktopVersion: string;
   readonly harnessVersion: string;
@@ -99,7 +99,7 @@ export const STARTUP_FAILURE_KINDS = [
   'unknown',
 ] as const;
 
-/** What came of an action on the failure page, where there is something to say of it. */
+/** Result of an action on the startup failure page, with an optional message for the user. */
 export interface ActionOutcome extends Acknowledgement {
   readonly message?: string;
   readonly tone?: 'info' | 'error';
@@ -114,18 +114,18 @@ export const desktopRequests = {
     1,
   ),
   readLocale: pageRequest<[], LocaleBootstrap>('locale:read', 'locale'),
-  /** The language that the person has chosen in the page. */
+  /** Reports that the user has chosen another language in the page. */
   changeLocale: pageRequest<[locale: unknown], void>('locale:change', 'main-window', 1),
   restartHarness: pageRequest<[], Acknowledgement>('harness:restart', 'main-window-any-frame'),
   openPath: pageRequest<[path: string], Acknowledgement>('harness:open-path', 'main-window', 1),
-  /** Null when the person cancelled. */
+  /** Returns null if the user cancelled the dialog. */
   pickDirectory: pageRequest<[], string | null>('harness:pick-directory', 'directory-picker'),
   automationMigration: pageRequest<[], AutomationMigrationNotice>(
     'harness:automation-migration',
     'main-window',
   ),
   showLog: pageRequest<[], void>('harness:show-log', 'main-window'),
-  /** The agent's page cannot begin, and says why. */
+  /** Reports that the agent's page failed to start, with its error text. */
   reportBootFailure: pageRequest<[text: string], Acknowledgement>(
     'harness:boot-failure',
     'main-window',
@@ -133,10 +133,13 @@ export const desktopRequests = {
   ),
 } as const;
 
-/** For what is around the page, and on Windows over it. */
+/** Requests for the window's frame, and for the menu that lies over the page on Windows. */
 export const titlebarRequests = {
   closeMenu: pageRequest<[], Acknowledgement>('desktop-titlebar:close-menu', 'main-window'),
-  /** How the page looks. Its background is a colour such as "#f8f8f6", or empty where it has none. */
+  /**
+   * Sets the colors of the window's frame. The background is a color such as "#f8f8f6", or empty if
+   * the page has none.
+   */
   setTheme: pageRequest<[dark: boolean, background: string], Acknowledgement>(
     'desktop-titlebar:set-theme',
     'main-window',
@@ -157,7 +160,7 @@ export const startupFailureRequests = {
   ),
 } as const;
 
-/** What people want to see after a click on a notification, or null. */
+/** Returns the session that the user opened by clicking a notification, or null. */
 export const automationRequests = {
   takePendingSession: pageRequest<[], string | null>(
     'automation:take-pending-session',
@@ -171,11 +174,11 @@ export const questionRequests = {
   ),
 } as const;
 
-/** The page has a session to ask for. */
+/** Tells the page to ask for the session that it should open. */
 export const openAutomationSession = pagePush('automation:open-session');
 export const openQuestionSession = pagePush('question:open-session');
 
-/** What the app's version brings, as Markdown; at least one of the texts is there. */
+/** Release notes of the installed version, as Markdown. At least one of the texts is present. */
 export interface WhatsNewNotice {
   readonly version: string;
   readonly zh: string | null;
@@ -187,27 +190,27 @@ export const whatsNewRequests = {
   acknowledge: pageRequest<[version: string], boolean>('whats-new:acknowledge', 'main-window', 1),
 } as const;
 
-/** What the import page draws: every text of it in the person's language. */
+/** Texts of the import page, in the user's language. */
 export interface WebImportViewModel {
   readonly locale: Language;
   readonly brand: string;
   readonly badge: string;
   readonly heading: string;
   readonly summary: string;
-  /** What was found, one line each. */
+  /** One line for each kind of data that was found. */
   readonly stats: readonly string[];
-  /** The names of the community plugins. */
+  /** Names of the community plugins. */
   readonly plugins: readonly string[];
   readonly pluginsLabel?: string;
   readonly safetyNote: string;
   readonly primaryLabel: string;
   readonly primaryBusyLabel: string;
   readonly secondaryLabel: string;
-  /** Why the last attempt failed. */
+  /** Reason why the last attempt failed. */
   readonly notice?: string;
 }
 
-/** Whether the data of the web version comes along. */
+/** The user's decision about the data of the web version. */
 export const WEB_IMPORT_ANSWERS = ['import', 'skip'] as const;
 export type WebImportAnswer = (typeof WEB_IMPORT_ANSWERS)[number];
 
@@ -220,5 +223,5 @@ export const webImportRequests = {
   ),
 } as const;
 
-/** What the import does now. */
+/** Reports the current step of the import. */
 export const webImportProgress = pagePush<[line: string]>('web-import:progress');

@@ -21,23 +21,29 @@ import { createWindowContent, type WindowContent } from './window/window-content
 export interface CoreServices {
   readonly platform: Platform;
   readonly environment: Environment;
-  /** The folder of everything that the app keeps. */
+  /** Folder for all data of the app. */
   readonly userData: string;
   /** Writes to harness.log. */
   readonly log: Log;
   readonly logFile: HarnessLog;
-  /** Only in an installed app. */
+  /** Undefined in a development build. */
   readonly crashCapture: CrashCapture | undefined;
-  /** The person's language, read anew at each call: they choose it in the agent's pages. */
+  /**
+   * Returns the user's language. It is read at each call, because users change it in the agent's
+   * page.
+   */
   readonly locale: () => Language;
   readonly wall: SignInWall;
   readonly windowContent: WindowContent;
   readonly desktopStorageManager: DesktopStorageManager;
-  /** Settled once every service stands. A harness learns of them at its start, so none starts before. */
+  /**
+   * Resolves when every service has started. The harness gets the services' addresses when it is
+   * spawned, so it starts only after this.
+   */
   readonly servicesReady: PromiseWithResolvers<void>;
-  /** Where each service adds its end, beside its start. */
+  /** Each service registers its stop function here when it starts. */
   readonly quitSteps: QuitSteps;
-  /** Never taken back. */
+  /** Returns true as soon as the app has begun to quit. */
   readonly quitting: () => boolean;
 }
 
@@ -59,7 +65,7 @@ export function createCoreServices(platform: Platform, environment: Environment)
     userData: application.path('userData'),
     log,
     logFile,
-    // Others listen for lost processes too, and one of them may end the app.
+    // Must subscribe to lost processes first, because a later listener may end the app.
     crashCapture: initializeDesktopService(platform),
     locale: () => harnessLocale({ platform }),
     wall: createSignInWall({ log: (line) => log(`[desktop] ${line}`) }),

@@ -3,7 +3,7 @@ import type { DesktopWindow } from '../platform/index.ts';
 import type { CoreServices } from './core-services.ts';
 import { okButton } from './texts.ts';
 
-/** What the person wanted did not happen. Settles when they have read why. */
+/** Tells the user that an action of theirs has failed. Resolves when they close the message. */
 export async function showProblem(
   { platform, environment, locale }: CoreServices,
   message: string,
@@ -22,17 +22,17 @@ export async function showProblem(
   );
 }
 
-/** The last resort of everything that happens in the background. */
+/** Shows an error for which no other code has a message. */
 export function showUnexpectedError(core: CoreServices, error: unknown): void {
   void core.platform.dialogs.showError(...describe(core, error));
 }
 
-/** The same for an app that cannot go on: it quits when the person has read why. */
+/** Shows an unexpected error, and quits the app when the user closes the message. */
 export function exitWithUnexpectedError(core: CoreServices, error: unknown): void {
   void core.platform.application.fail(...describe(core, error));
 }
 
-/** The log keeps it for support: the box is closed and gone. */
+/** Also logs the error, because support cannot see a closed message box. */
 function describe({ environment, log }: CoreServices, error: unknown) {
   const text = describeWithStack(error);
   log(`[desktop] unexpected error: ${text}`);

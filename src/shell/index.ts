@@ -17,13 +17,13 @@ import {
 import { installQuitSequence } from './process/quit.ts';
 import { browserCrashedAgain } from './texts.ts';
 
-/** A browser that ends again this soon would go on doing so. */
+/** If the browser ends twice within this time, the app gives up restarting it. */
 const LOSSES_APART_MS = 60_000;
 
-/** The whole life of the process. */
+/** Runs the app, from the start of its process to the end. */
 export function runApp(): void {
   let core: CoreServices | undefined;
-  // Nobody reads what an installed app writes elsewhere.
+  // Logs to the console until the log file is known. An installed app has no console.
   const platform = createPlatform((line) => (core ? core.log(line) : console.error(line)));
   const { application } = platform;
   if (isDaemonLaunch(process.env, platform.realSystem)) {
@@ -53,7 +53,7 @@ export function runApp(): void {
   followSecondInstances(services);
   // The browser and the agent both take long to start, so they start side by side.
   Promise.all([startAgent(app), startBrowser(services)]).catch((error) => {
-    // On the way out, what was still being built finds the core services gone.
+    // While the app quits, unfinished startup steps fail because the core services are gone.
     if (services.quitting()) return;
     services.crashCapture?.startupFailed(error);
     exitWithUnexpectedError(services, error);
@@ -63,7 +63,7 @@ export function runApp(): void {
 async function startAgent(app: App): Promise<void> {
   // Lets `startBrowser` start the browser's process first, because the rest blocks for a while.
   await nextTurn();
-  // The person's shell profile may be slow; it is needed when the harness starts.
+  // The user's shell profile can be slow, so it is read before the harness needs it.
   void prewarmShellEnvironment();
   void installLaunchProtocol(app.services);
   await bootstrap(app);

@@ -15,7 +15,7 @@ import { createFilePicker } from './window/file-picker.ts';
 import { parseStorageAction } from './window/page-storage.ts';
 import { applyWindowChromeTheme } from './window/window-chrome.ts';
 
-/** Answers what pages ask of the shell itself. */
+/** Registers the handlers of the page requests that the shell itself answers. */
 export function registerShellRequests(app: App, diagnostics: Diagnostics): void {
   const { services, failure, webImport, recovery } = app;
   const { platform, harness, window, requests, locale, wall } = services;

@@ -3,12 +3,12 @@ import type { CoreServices } from './core-services.ts';
 
 type OnPlatform = Pick<CoreServices, 'platform'>;
 
-/** The harness's own folder: its profiles, sessions and settings. */
+/** Returns the harness's home, which holds its profiles, sessions and settings. */
 export function ravkHomePath({ platform }: OnPlatform): string {
   return join(platform.application.path('userData'), 'harness');
 }
 
-/** Where the harness works. */
+/** Returns the harness's working directory. */
 export function launchRootPath({ platform }: OnPlatform): string {
   return join(platform.application.path('userData'), 'launch-root');
 }

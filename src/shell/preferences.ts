@@ -10,12 +10,17 @@ import { ravkHomePath } from './paths.ts';
 
 type OnPlatform = Pick<CoreServices, 'platform'>;
 
-/** Read anew at each call: the person chooses the language in the harness's pages. */
+/**
+ * Returns the user's language. It is read at each call, because users change it in the agent's
+ * page.
+ */
 export function harnessLocale(core: OnPlatform): Language {
   return resolveHarnessLocale(readHarnessPreference(ravkHomePath(core), 'locale'));
 }
 
-/** Forms, dates and web sites speak it too. Comes before the browser's start. */
+/**
+ * Sets the browser's language, which forms, dates and websites use. Call before the browser starts.
+ */
 export function configureApplicationLocale(core: OnPlatform): void {
   core.platform.application.setLanguage(harnessLocale(core) === 'zh' ? 'zh-CN' : 'en-US');
 }

@@ -19,7 +19,10 @@ export const browserCrashedAgain: Bilingual = {
   en: 'The browser that shows the window ended twice within a minute, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',
 };
 
-/** How the app's menus name its commands. The zoom has none, but a number and two signs. */
+/**
+ * Labels of the menu commands. The zoom commands have none, because they appear as "−", "100%" and
+ * "+".
+ */
 export const menuCommandTexts = {
   'restart-harness': { zh: '重启智能体', en: 'Restart Agent' },
   'show-harness-log': { zh: '查看智能体日志', en: 'Show Agent Log' },
@@ -59,7 +62,9 @@ export const aboutTexts = {
   close: { zh: '关闭', en: 'Close' },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-/** What "About" says, on a page and in a box of the system's. */
+/**
+ * Returns the texts of the "About" dialog, which appears in the page or as a system message box.
+ */
 export function aboutText(
   productName: string,
   desktopVersion: string,
@@ -78,7 +83,10 @@ export function aboutText(
   };
 }
 
-/** What happened, and what a person can do about it. {product} is the environment's product name. */
+/**
+ * Explanations for the startup failure page: what happened, and what the user can do. {product} is
+ * the product name.
+ */
 export const failureSummaries: Readonly<Record<StartupFailureKind, Bilingual>> = {
   'backup-refused': backupTexts.refused,
   'startup-timeout': {
@@ -107,7 +115,7 @@ export const failureSummaries: Readonly<Record<StartupFailureKind, Bilingual>> =
   },
 };
 
-/** The rest of the page that says it. */
+/** Other texts of the startup failure page. */
 export const failureTexts = {
   title: { zh: '{product} 没能启动', en: "{product} couldn't start" },
   fullDisk: backupTexts['no-space'],
@@ -125,7 +133,7 @@ export const failureTexts = {
   },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-/** What the import page asks. {n} is a count, {s} the English plural's ending. */
+/** Texts of the import page. {n} is a count, {s} the ending of the English plural. */
 export const webImportTexts = {
   badge: { zh: '导入', en: 'Import' },
   heading: { zh: '发现网页版数据', en: 'Web data found' },
@@ -142,7 +150,10 @@ export const webImportTexts = {
   secondaryLabel: { zh: '从空白开始', en: 'Start empty' },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-/** What an import could not read. {n} is a count, {s} the English plural's ending. */
+/**
+ * Message about data that an import could not read. {n} is a count, {s} the ending of the English
+ * plural.
+ */
 export const webImportSkipped = {
   message: {
     zh: '有 {n} 项无法读取，没有导入',

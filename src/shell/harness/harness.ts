@@ -27,45 +27,58 @@ import { maintainHarnessHome } from './home-maintenance.ts';
 import { smokeLaunchUrlFile, writeSmokeLaunchUrl } from './smoke-file.ts';
 
 export interface LaunchOptions {
-  /** Behind the sign-in page, which has the window, and not stopped by the sign-in wall. */
+  /**
+   * True for a launch while the sign-in page is open. It shows no page and ignores the sign-in
+   * wall.
+   */
   readonly background?: boolean;
 }
 
-/** The one harness, from the wish for it to its end. */
+/** Launches and stops the one harness process. */
 export interface Harness {
   snapshot(): HarnessSnapshot;
-  /** The running harness's address; only then does what listens there belong to us. */
+  /**
+   * Address of the running harness. Undefined otherwise, because another program may listen there.
+   */
   readonly url: string | undefined;
-  /** For whoever has something to ask of it. */
+  /** Connection data for requests to the harness. */
   readonly access: HarnessAccess;
-  /** Every secret between the app and its harnesses in this run. */
+  /** Returns all secrets that the app and its harnesses have shared in this run. */
   secrets(): readonly string[];
-  /** As the latest launch left it. */
+  /** State of the automations' migration after the latest launch. */
   readonly automationMigration: AutomationMigrationNotice;
-  /** Told whenever the harness is in another phase of its life. */
+  /** Called when the harness enters another phase. */
   onPhase(listener: (phase: HarnessSnapshot['phase']) => void): Unsubscribe;
   onAutomation(listener: (notification: AutomationNotification) => void): Unsubscribe;
   onQuestion(listener: (notification: QuestionNotification) => void): Unsubscribe;
   /** Adds a function that is called at every start of the harness, and returns the servers that it may use. */
   addServices(services: () => HarnessServices): void;
-  /** The harness and the app's own servers, as far as they run: nothing that a web page may reach. */
+  /**
+   * Returns the addresses of the harness and of the app's own servers. No web page may reach them.
+   */
   serviceUrls(): readonly string[];
 
-  /** The only way to a running harness. One launch at a time: a later caller joins the one that runs. */
+  /** Launches the harness. Returns the current launch if there is one. */
   launch(options?: LaunchOptions): Promise<void>;
   /**
-   * The same for a person who asked for it, and who is told when it cannot even begin. A failure page
-   * that is up has served.
+   * Launches the harness because the user asked for it. Closes an open startup failure page, and
+   * opens one if the launch fails.
    */
   restart(): Promise<void>;
-  /** Ends the harness, and a launch that is on its way to one. */
+  /** Ends the harness, and cancels the current launch. */
   stop(): Promise<void>;
 
-  /** A launch for somebody who is not signed in yet, remembered so that it can be abandoned. */
+  /**
+   * Launches the harness while the user signs in. The launch is remembered until `takePrewarm` or
+   * `stop`.
+   */
   prewarm(): Promise<void>;
-  /** Gives the remembered launch to the sign-in that waits for it. */
+  /** Returns the launch that `prewarm` started, and forgets it. */
   takePrewarm(): Promise<void> | undefined;
-  /** The failure page's retry while nobody is signed in. */
+  /**
+   * Launches the harness again when a user who is not signed in presses "retry" on the failure
+   * page.
+   */
   relaunchBehindTheWall(): Promise<void>;
 }
 
@@ -88,14 +101,14 @@ export function createHarness(
     onAutomationNotification: automation.emit,
     onQuestionNotification: question.emit,
   });
-  /** The one launch that runs, whoever asked for it. */
+  /** The current launch, whoever asked for it. */
   let current: Promise<void> | undefined;
-  /** The background launch of somebody who is not signed in yet. */
+  /** The launch that `prewarm` started. */
   let prewarmed: Promise<void> | undefined;
-  /** Fired when nobody wants the launch that runs any more. */
+  /** Aborted when `stop` cancels the current launch. */
   let abandoned = new AbortController();
   let automationMigration: AutomationMigrationNotice = { retryPending: false };
-  // A launch that is on its way may have a question open.
+  // A launch can be waiting for the user's answer to the import question.
   core.quitSteps.parallel.push(webImport.stop, stop);
 
   function onChanged(snapshot: HarnessSnapshot): void {
@@ -119,7 +132,7 @@ export function createHarness(
         windowContent.clear('launch');
       });
     }
-    // Until the new harness is ready, the old one may still look so.
+    // The previous harness may still count as ready until the new one has started.
     if (!background) windowContent.put('launch', splashPage(core, 'starting'));
     return current;
   }
@@ -148,7 +161,7 @@ export function createHarness(
     await runtime.start(launchRootPath(core));
   }
 
-  /** Whether a launch has to end before it starts a harness that nobody wants any more. */
+  /** Returns true if the launch was cancelled or the user is no longer signed in. */
   function mustStandDown(background: boolean): boolean {
     return core.quitting() || abandoned.signal.aborted || (!background && !wall.admitted);
   }
@@ -159,8 +172,8 @@ export function createHarness(
   }
 
   /**
-   * The first stop ends a harness that runs or starts; the launch then stands down at its next check.
-   * The second ends whatever it had started before it noticed.
+   * Stops twice: the first call ends the current harness, the second one that the cancelled launch
+   * may have started meanwhile.
    */
   async function stop(): Promise<void> {
     if (prewarmed) {
@@ -207,7 +220,7 @@ export function createHarness(
       await core.servicesReady.promise;
       try {
         const launched = launch();
-        // Only now, or the window would go back to the old harness.
+        // Not earlier, or the window would show the previous harness again.
         if (wall.admitted) failure.dismiss();
         await launched;
       } catch (error) {

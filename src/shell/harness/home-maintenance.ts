@@ -14,18 +14,21 @@ import { splashPage } from '../window/window-content.ts';
 import { auditInstalledLaunchAgents } from './launch-agents.ts';
 
 export interface HomeMaintenance {
-  /** Why no harness may start in this home, for the person who waits for it. */
+  /** Message for the user if the harness must not start in this home. */
   readonly refusal?: string;
   readonly automationMigration: AutomationMigrationNotice;
 }
 
-/** All that the harness's home needs before a launch, while nothing runs in it. */
+/**
+ * Prepares the harness's home for a launch, while no harness runs: import, backup, migration and
+ * profile.
+ */
 export async function maintainHarnessHome(
   core: CoreServices,
   webImport: WebImport,
   { background, signal }: { readonly background: boolean; readonly signal: AbortSignal },
 ): Promise<HomeMaintenance> {
-  // Behind the sign-in page nobody can be asked; there the question came before it.
+  // During a sign-in, the sign-in itself asks the import question.
   if (!background) await webImport.maybeImportWebHome(signal);
   const say = (progress: 'starting' | 'backing-up') =>
     core.windowContent.put('launch', splashPage(core, progress));
@@ -47,7 +50,7 @@ export async function maintainHarnessHome(
     note: core.log,
     preparePnpmShim: () => writeCommandShims(core),
   });
-  // macOS takes its time to answer, and the harness does not depend on it.
+  // The audit can take long on macOS, and the harness does not depend on it.
   auditInstalledLaunchAgents(core).then(
     () => core.log('[desktop] LaunchAgent audit done'),
     (error) => core.log(`[desktop] LaunchAgent audit failed: ${describeError(error)}`),
@@ -55,7 +58,10 @@ export async function maintainHarnessHome(
   return { automationMigration };
 }
 
-/** The harness's package installs run on the runtime and the installer that the app ships. */
+/**
+ * Writes commands that let the harness install packages with the Node.js and pnpm that ship with
+ * the app.
+ */
 function writeCommandShims(core: CoreServices): Promise<unknown> {
   const { nodeExecutablePath, pnpmEntryPath } = locateInstallation(core.platform);
   return ensureProfilePnpmShim({

@@ -8,7 +8,10 @@ import {
 import type { CoreServices } from '../core-services.ts';
 import { ravkHomePath } from '../paths.ts';
 
-/** Only an app that is installed on macOS has any. */
+/**
+ * Removes outdated background services of the harness. Does nothing unless the app is installed on
+ * macOS.
+ */
 export async function auditInstalledLaunchAgents(core: CoreServices): Promise<void> {
   const options = installedAgents(core);
   if (!options) return;
@@ -19,7 +22,10 @@ export async function auditInstalledLaunchAgents(core: CoreServices): Promise<vo
   for (const failure of failures) core.log(`[desktop] launch agent audit: ${failure}`);
 }
 
-/** Rejects when one still runs a program that the update would replace. */
+/**
+ * Stops background services that run programs of the app, before an update replaces these programs.
+ * Rejects if one cannot be stopped.
+ */
 export async function quarantineInstalledLaunchAgentsForUpdate(core: CoreServices): Promise<void> {
   const options = installedAgents(core);
   if (!options) return;

@@ -3,10 +3,13 @@ import type { EnvironmentName } from '../../common/brand.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 
-/** A smoke test opens the harness page itself; it finds the address, token included, in this file. */
+/**
+ * Variable with the path of a file in which a smoke test finds the harness's address, including the
+ * token.
+ */
 const SMOKE_LAUNCH_URL_FILE_VARIABLE = 'ZAVRO_SMOKE_HARNESS_URL_FILE';
 
-/** The file that a smoke test waits for. A production build never writes the token anywhere. */
+/** Returns the path of that file. Production builds never write the token to a file. */
 export function smokeLaunchUrlFile(
   variables: Readonly<Record<string, string | undefined>>,
   environment: EnvironmentName,

@@ -11,7 +11,7 @@ import { menuCommandTexts } from '../texts.ts';
 import type { AppCommand } from './commands.ts';
 import { menuLabel, menuTitles } from './texts.ts';
 
-/** All menus of the application, in the order of a menu bar. */
+/** Returns the menus of the menu bar, from left to right. */
 export function applicationMenus({
   locale,
   system,
@@ -84,7 +84,7 @@ export function applicationMenus({
       menu(menuTitles.help, help),
     ];
   }
-  // On Windows the app draws a menu of its own besides, which has these two as well.
+  // On Windows, the menu in the window has these two entries.
   const linux = system === 'linux';
   return [
     menu(
@@ -104,7 +104,7 @@ export function applicationMenus({
   ];
 }
 
-/** With the command key. */
+/** Returns a shortcut with the system's command key. */
 function press(key: string, ...others: KeyEquivalent['modifiers']): KeyEquivalent {
   return { key, modifiers: ['primary', ...others] };
 }

@@ -9,7 +9,7 @@ import type { Updates } from '../subsystems/updates.ts';
 import { showAbout } from '../versions/about.ts';
 import { openSessionExport } from './session-export.ts';
 
-/** What menus do to the main window. */
+/** Commands that act on the main window. */
 const WINDOW_COMMANDS = {
   undo: ({ page }) => page.edit('undo'),
   redo: ({ page }) => page.edit('redo'),
@@ -28,10 +28,10 @@ const WINDOW_COMMANDS = {
 >;
 type WindowCommand = keyof typeof WINDOW_COMMANDS;
 
-/** The rest is the app's, whatever its window shows. */
+/** Commands that do not depend on the window. */
 export type AppCommand = Exclude<DesktopMenuCommand, WindowCommand>;
 
-/** They serve who is signed in: others have no agent, none of its settings, and nothing to leave. */
+/** Commands that need a signed-in user. */
 const FOR_SIGNED_IN: readonly DesktopMenuCommand[] = [
   'restart-harness',
   'toggle-settings',
@@ -45,13 +45,13 @@ export interface MenuServices {
 }
 
 export interface MenuCommands {
-  /** Those that would do nothing now. */
+  /** Returns the commands that have no effect at the moment. */
   unavailable(): readonly DesktopMenuCommand[];
-  /** Settles when what the person waits for is done. */
+  /** Runs a command. Resolves when its result is visible. */
   run(command: AppCommand): Promise<void>;
   /**
-   * Any command, on the main window; without one it does nothing. Answers the page's zoom factor after
-   * a command that zooms.
+   * Runs any menu command. Does nothing without a main window. A zoom command returns the page's
+   * new zoom factor.
    */
   executeDesktopMenuCommand(command: DesktopMenuCommand): Promise<number | undefined>;
 }
@@ -79,7 +79,7 @@ export function createMenuCommands(
     'check-for-updates': () => updates.checkForUpdatesFromMenu(),
     'toggle-settings': () => mainWindow.push(settingsToggled),
     'export-session': () => openSessionExport(services),
-    // They ask the person something, who may take their time.
+    // Not awaited, because these two ask the user a question.
     'sign-out': () => void servicesReady.promise.then(account.signOutAndReturnToGate),
     'export-diagnostics': () =>
       void diagnostics

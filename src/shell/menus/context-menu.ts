@@ -32,7 +32,7 @@ export function installContextMenu(core: CoreServices, window: DesktopWindow): v
   });
 }
 
-/** What a person can do with what they clicked on. */
+/** Returns the context menu for the element that the user clicked. */
 export function buildContextMenuTemplate(
   target: ContextMenuTarget,
   locale: Language,

@@ -10,7 +10,10 @@ import type { MenuServices } from './commands.ts';
 import { buildContextMenuTemplate, type ContextMenuTarget as Target } from './context-menu.ts';
 import { startMenus } from './menus.ts';
 
-/** In one line; what cannot be chosen stands in brackets, and the platform's own label as its name. */
+/**
+ * Writes a menu in one line. Disabled entries are in parentheses, and standard entries without a
+ * label have their name.
+ */
 function read(items: readonly MenuItem[]): string {
   const texts = items.map((item) => {
     if (item === 'separator') return '|';
@@ -113,7 +116,7 @@ test('the context menu offers what can be done with what is under the pointer', 
       'Open Link in Browser Copy Link Address | Copy Image | Select All',
     ],
     [{ editable: true }, '(Undo) (Redo) | (Cut) (Copy) Paste | Select All'],
-    // The page does not always know that it can.
+    // The page does not always know that there is something to copy.
     [{ editable: true, hasSelection: true }, '(Undo) (Redo) | (Cut) Copy Paste | Select All'],
   ];
   const actions = { openLink() {}, copyLink() {}, copyImage() {} };

@@ -12,7 +12,7 @@ import {
 } from './commands.ts';
 import { registerWindowsMenuRequests } from './windows-menu.ts';
 
-/** The ways to the app's own commands, which speak the language of the agent's page. */
+/** Installs the application menu, the shortcuts and the requests of the menu in the window. */
 export function startMenus(services: AppServices, menuServices: MenuServices): void {
   const { platform, environment, window, requests, locale } = services;
   const { productName } = environment.identity;
@@ -20,7 +20,7 @@ export function startMenus(services: AppServices, menuServices: MenuServices): v
     services,
     menuServices,
   );
-  /** Kept until the page says otherwise, whatever other texts speak by now. */
+  /** Language of the menu. Changes only when the page reports another one. */
   let menuLocale: Language;
 
   const runAndReport = (command: AppCommand) =>
@@ -48,7 +48,7 @@ export function startMenus(services: AppServices, menuServices: MenuServices): v
 
   requests.handle(desktopMenuRequests.run, async ([command]) => {
     if (!isDesktopMenuCommand(command)) throw new Error(`Unknown ${productName} menu command.`);
-    // The menu has the keyboard, and what the command opens needs it.
+    // Takes the focus from the menu, because what the command opens needs it.
     if (!isZoomMenuCommand(command)) window.raise('user');
     const zoomFactor = await executeDesktopMenuCommand(command);
     return zoomFactor === undefined ? { ok: true } : { ok: true, zoomFactor };

@@ -2,7 +2,7 @@ import type { AppServices } from '../app-services.ts';
 import { showProblem, showUnexpectedError } from '../errors.ts';
 import { sessionExportNotReady } from '../texts.ts';
 
-/** The agent's page has it, once it stands. */
+/** Opens the export dialog of the agent's page. Returns false if the page has not loaded yet. */
 const OPEN = `(() => {
   const sessionExport = globalThis.__orvaneAiSessionExport;
   if (typeof sessionExport?.open !== 'function') return false;
@@ -10,7 +10,7 @@ const OPEN = `(() => {
   return true;
 })()`;
 
-/** Has the agent's page open what it keeps a session's log with. */
+/** Opens the dialog in which the user exports the session's log. */
 export async function openSessionExport(services: AppServices): Promise<void> {
   const owner = services.window.current;
   try {

@@ -1,7 +1,10 @@
 import type { Bilingual, Language } from '../../common/language.ts';
 import type { StandardCommand } from '../../platform/index.ts';
 
-/** In English every system has its own names for what stands in all applications. {app} is this one. */
+/**
+ * Chinese labels of the standard commands. In English, the system's own labels are used. {app} is
+ * the product name.
+ */
 const ZH_MENU_COPY: Readonly<Record<StandardCommand, string>> = {
   undo: '撤销',
   redo: '重做',
@@ -23,7 +26,7 @@ const ZH_MENU_COPY: Readonly<Record<StandardCommand, string>> = {
   quit: '退出 {app}',
 };
 
-/** Absent: the platform's own label. */
+/** Returns the label of a standard command, or undefined for the system's own label. */
 export function menuLabel(
   key: StandardCommand,
   locale: Language,

@@ -5,7 +5,10 @@ import { iconName } from '../process/installation.ts';
 import { menuCommandTexts } from '../texts.ts';
 import { showApp } from './texts.ts';
 
-/** On Windows a closed window is only hidden. This is the way back to it, and the way to quit. */
+/**
+ * Shows the tray icon on Windows, where closing the window only hides it. Its menu opens the window
+ * again and quits the app.
+ */
 export function ensureTray(services: AppServices): void {
   const { platform, environment } = services;
   if (platform.presentedSystem !== 'win32') return;

@@ -15,20 +15,23 @@ import { ownPageAddress } from '../process/installation.ts';
 import { COOLDOWN_MS, createRendererReloadBudget } from '../recovery/reload-budget.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
 
-/** What the system's buttons take of the window's top right. */
+/** Width of the system's caption buttons at the top right of the window. */
 const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
 const WINDOWS_MENU_BUTTON_WIDTH = 44;
 const WINDOWS_MENU_PANEL_WIDTH = 304;
 const WINDOWS_MENU_PANEL_MAX_HEIGHT = 760;
 
-/** The app's menu on Windows: a small page beside the system's buttons, over that of its window. */
+/** Application menu in the window on Windows: a small page beside the caption buttons. */
 export interface WindowsMenu {
-  /** The menu's own page knows already what it has asked for; anybody else has it told. */
+  /**
+   * Resizes the menu's view. Use `notifyRenderer` unless the menu's page itself has asked for the
+   * change.
+   */
   setWindowsMenuOpen(open: boolean, options: { readonly notifyRenderer: boolean }): void;
   setDark(dark: boolean): void;
 }
 
-/** It goes with the window. */
+/** Adds the menu to the window. It closes with the window. */
 export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow): WindowsMenu {
   const { application, theme } = core.platform;
   let windowsMenuOpen = false;
@@ -59,12 +62,15 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
   function load(): void {
     const query = { locale: core.locale(), theme: windowsMenuDark ? 'dark' : 'light' };
     view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
-      // The window can be closed before its menu is there.
+      // The window may have been closed while the menu loaded.
       if (!window.destroyed) showUnexpectedError(core, error);
     });
   }
   const budget = createRendererReloadBudget();
-  /** At once, or when it has crashed too often for that, later: nothing else would bring the menu back. */
+  /**
+   * Reloads the menu after a crash. Waits if it has crashed too often, because nothing else would
+   * bring it back.
+   */
   function loadAgain(): void {
     if (window.destroyed) return;
     if (budget.take(performance.now())) load();
@@ -75,7 +81,7 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
     core.log(
       `[desktop] windows menu view render-process-gone: reason=${reason} exitCode=${exitCode}`,
     );
-    // Its panel is closed in the page that comes back.
+    // The menu is closed when its page has reloaded.
     setWindowsMenuOpen(false, { notifyRenderer: false });
     loadAgain();
   });
@@ -90,7 +96,9 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
   });
 }
 
-/** From the top left of the window's page. In full screen the system has no buttons there. */
+/**
+ * Returns the menu's position in the window's page. A full-screen window has no caption buttons.
+ */
 export function windowsMenuViewBounds(
   content: Size,
   menuOpen: boolean,
@@ -107,7 +115,7 @@ export function windowsMenuViewBounds(
   return { x: contentWidth - captionWidth - width, y: 0, width, height };
 }
 
-/** What the menu's own page asks for, and the page below it. */
+/** Registers the requests of the menu's page and of the page below it. */
 export function registerWindowsMenuRequests({ window, requests }: AppServices): void {
   requests.handle(windowsMenuRequests.setOpen, ([open]) => {
     if (typeof open !== 'boolean') {

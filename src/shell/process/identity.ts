@@ -9,13 +9,13 @@ import {
 } from '../../common/environment.ts';
 import type { Application } from '../../platform/index.ts';
 
-/** What the start script knows of the app too. */
+/** The part of `Application` that the start script provides, too. */
 type Identity = Pick<
   Application,
   'packaged' | 'directory' | 'resourcesDirectory' | 'path' | 'setName' | 'setUserDataDirectory'
 >;
 
-/** Which environment this run belongs to. Throws when the choice, or its deployment, is unusable. */
+/** Returns the environment of this run. Throws if its name or its deployment file is invalid. */
 export function chooseEnvironment(
   application: Identity,
   variables: Readonly<Record<string, string | undefined>>,
@@ -43,7 +43,7 @@ function readPackagedMetadata({ packaged, directory }: Identity): unknown {
   }
 }
 
-/** Comes before anything is read or written: it decides where everything lies. */
+/** Sets the app's name and data folder. Call before anything is read or written. */
 export function configureAppIdentity(application: Identity, { name, identity }: Environment): void {
   const folder = userDataDirectoryName(application.packaged, name, identity.dataDirectory);
   application.setName(identity.productName);

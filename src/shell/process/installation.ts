@@ -5,27 +5,27 @@ import { readJsonObject } from '../../common/atomic-files.ts';
 import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import type { Platform } from '../../platform/index.ts';
 
-/** The harness's package. */
+/** Name of the harness's package. */
 const HARNESS = '@kestrova-ai/ravk';
 
-/** Where the programs lie that the harness needs. */
+/** Paths of the programs that the harness needs. */
 export interface Installation {
   readonly ravkEntryPath: string;
-  /** The script runtime that ships with the app; it also runs the harness's own tools. */
+  /** The Node.js that ships with the app. The harness's own tools use it, too. */
   readonly nodeExecutablePath: string;
   readonly pnpmEntryPath: string;
-  /** Runs first in the harness's process and reports why its entry failed. */
+  /** Script that starts the harness and reports errors of its entry point. */
   readonly nodeEntryPath: string;
   readonly ravkPatchPath: string;
   readonly ravkPrivatePatchPath: string;
 }
 
-/** The picture that lies beside the app's own pages. */
+/** Returns the file name of the app's icon, which is next to the app's own pages. */
 export function iconName({ application }: Platform): string {
   return application.packaged ? 'icon.png' : 'app-icon.png';
 }
 
-/** Of one of the app's own pages, with what it is told. */
+/** Returns the "file:" address of one of the app's own pages, with its parameters. */
 export function ownPageAddress(
   { resourcesDirectory }: Platform['application'],
   name: string,
@@ -36,7 +36,7 @@ export function ownPageAddress(
   return address.href;
 }
 
-/** Of the harness that ships with the app; nothing when that cannot be told. */
+/** Returns the version of the bundled harness, or undefined if it cannot be read. */
 export function bundledHarnessVersion(appDirectory: string): string | undefined {
   const installed = readJsonObject(join(appDirectory, 'node_modules', HARNESS, 'package.json'));
   const required = readJsonObject(join(appDirectory, 'package.json'))?.dependencies;

@@ -2,7 +2,10 @@ import type { SystemName } from '../../platform/index.ts';
 import type { AppServices } from '../app-services.ts';
 import { showUnexpectedError } from '../errors.ts';
 
-/** Whether macOS has started the process as a background service, and nobody asked for the app. */
+/**
+ * Returns true if macOS started the process as a background service and not because a user opened
+ * the app.
+ */
 export function isDaemonLaunch(
   { XPC_SERVICE_NAME: service = '' }: Readonly<Record<string, string | undefined>>,
   system: SystemName,
@@ -11,8 +14,8 @@ export function isDaemonLaunch(
 }
 
 /**
- * Has links of the environment's scheme start the app. They carry no command: whatever one says, it
- * only brings the window forward.
+ * Registers the environment's link scheme with the system. A link carries no command: it only
+ * brings the window to the front.
  */
 export async function installLaunchProtocol({ platform, environment, log }: AppServices) {
   const { launchProtocol: scheme } = environment.identity;
@@ -23,7 +26,10 @@ export async function installLaunchProtocol({ platform, environment, log }: AppS
   say(`${scheme}:// ${refusal ? 'registration refused by the system' : 'registered'}`);
 }
 
-/** The app was started while it runs: by a link, by a person, or by a program that meant another. */
+/**
+ * Brings the window to the front when the app is started again: by a link, by the user, or by a
+ * program that takes it for a script runtime.
+ */
 export function followSecondInstances(services: AppServices): void {
   const { platform, environment, window, log } = services;
   const { launchProtocol: scheme } = environment.identity;
@@ -46,7 +52,10 @@ export function findLaunchProtocolLink(
   return words.find((word) => word.toLowerCase().startsWith(`${scheme}:`));
 }
 
-/** A program that takes the app for a script runtime names its script after the app's directory. */
+/**
+ * Returns false for a start by a program that takes the app for a script runtime. It passes a
+ * script's name after the app's folder.
+ */
 export function isUserInitiatedInstance([program = '', , first = '']: readonly string[]): boolean {
   return !program.includes('/Contents/Frameworks/') && !/\.[cm]?js$/i.test(first);
 }

@@ -3,17 +3,20 @@ import { describeError } from '../../common/errors.ts';
 import type { AppServices } from '../app-services.ts';
 import type { CoreServices } from '../core-services.ts';
 
-/** More than the harness gets, which is the slowest: 4 s to leave, and 2 s after the kill. */
+/**
+ * Timeout for stopping all services. The harness is the slowest: 4 s to end by itself, and 2 s
+ * after a kill.
+ */
 const STOP_LIMIT_MS = 10_000;
 
-/** What quitting ends, in the order in which it was started. */
+/** Stop functions of all services, in the order in which the services started. */
 export interface QuitSteps {
-  /** Ended first, at once, one after the other. */
+  /** Called first, one after the other. */
   readonly synchronous: (() => void)[];
-  /** Ended together; the quit waits until the last has settled. */
+  /** Called at the same time. The app quits when all of them have settled. */
   readonly parallel: (() => Promise<unknown>)[];
   begun: boolean;
-  /** Nothing is left to stop, and a quit passes at once. */
+  /** True when all services have stopped, so that the next quit request is not held back. */
   done: boolean;
 }
 
@@ -22,9 +25,8 @@ export function createQuitSteps(): QuitSteps {
 }
 
 /**
- * The first quit request is held back until everything has stopped, later ones meanwhile too: a
- * quit that went ahead would leave the harness behind. The window goes at once, since whoever went on
- * working in it would lose that.
+ * Holds back all quit requests until everything has stopped, so that no harness stays behind. The
+ * window closes at once, because work that the user does in it now would be lost.
  */
 export function installQuitSequence(services: AppServices): void {
   const { platform, quitSteps, window } = services;
@@ -40,7 +42,7 @@ export function installQuitSequence(services: AppServices): void {
   });
 }
 
-/** Ends all that was started, within a limit. Never rejects. */
+/** Stops all services, or gives up after a timeout. Never rejects. */
 export async function stopEverything({ quitSteps, logFile, log }: CoreServices): Promise<void> {
   quitSteps.begun = true;
   const failed = (error: unknown) =>
@@ -57,7 +59,7 @@ export async function stopEverything({ quitSteps, logFile, log }: CoreServices):
   await logFile.flush().catch(() => {});
 }
 
-/** Stops everything first: the harness would live on, beside the next start's, in the same home. */
+/** Restarts the app. All services stop first, or two harnesses would run in the same home. */
 export async function restartApp(core: CoreServices): Promise<void> {
   const { application } = core.platform;
   let wanted = true;
