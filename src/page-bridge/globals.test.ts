@@ -33,7 +33,7 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
   return { globals: createPageGlobals(host, createPageChannel(host), display), asked, pushed };
 }
 
-test('a page finds the globals of its kind', () => {
+test('gives each kind of page its own globals', () => {
   const everywhere = 'restartHarness openInFinder';
   const ofHarness = `${everywhere} protocolVersion browser automationMigration agentBrowser siteRules highRisk browserChoice chromeBridge chromeConfirm`;
   const cases: readonly (readonly [address: string, desktop: string, failureBridge: boolean])[] = [
@@ -51,7 +51,7 @@ test('a page finds the globals of its kind', () => {
   }
 });
 
-test('a method of a page global can be a listener, and only its own arguments are sent', async () => {
+test("sends only a method's own arguments, also when it is used as a listener", async () => {
   const { globals, asked } = openPage('http://127.0.0.1/');
   const onClick: (event: Event) => unknown = globals.ravkUpdates.install;
   await onClick(new Event('click'));
@@ -71,7 +71,7 @@ const model = {
   actionFailedNotice: 'It did not start.',
 };
 
-test('the failure page gets a whole model or none', async () => {
+test('gives the failure page a complete model or none', async () => {
   const cases: readonly (readonly [answer: unknown, model: unknown])[] = [
     [model, model],
     [
@@ -90,7 +90,7 @@ test('the failure page gets a whole model or none', async () => {
   }
 });
 
-test('only actions that the failure page has reach the app', async () => {
+test('passes only known actions of the failure page to the app', async () => {
   const { globals, asked } = openPage('file:///app/splash.html', {
     'startup-failure:action': { ok: true, message: 'saved', tone: 3 },
   });
@@ -102,7 +102,7 @@ test('only actions that the failure page has reach the app', async () => {
   assert.deepEqual(asked, [['startup-failure:action', 'retry']]);
 });
 
-test('the browser settings answer what a page can rely on, and never reject', async () => {
+test('returns valid browser settings to the page, and never rejects', async () => {
   const rule = { pattern: 'a.test', tier: 'read', source: { kind: 'manual', at: 1 }, updatedAt: 1 };
   const unavailable = { ok: false, code: 'unavailable' };
   const cases: readonly (readonly [answer: unknown, expected: unknown])[] = [
@@ -133,7 +133,7 @@ test('the browser settings answer what a page can rely on, and never reject', as
   assert.deepEqual(asked.at(-1), ['ravk-desktop:browser-choice-put', { browser: 'undefined' }]);
 });
 
-test('a page hears of changed settings, also when a listener of its own is broken', (t) => {
+test('reports changed settings to a page even if one of its listeners throws', (t) => {
   const complaints = t.mock.method(console, 'error', () => {}).mock;
   const { globals, pushed } = openPage('http://127.0.0.1/');
   const { siteRules, highRisk, browserChoice } = globals.ravkDesktop;

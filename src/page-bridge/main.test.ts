@@ -7,7 +7,7 @@ import { createBridgeTestPages } from './test-page.ts';
 
 const { person, requests, open } = await createBridgeTestPages();
 
-test('About tells both versions until it is closed, and leads on to a check for updates', async (t) => {
+test('shows both versions in About until it is closed, and a button to check for updates', async (t) => {
   const asked: string[] = [];
   requests.handle('updates:check', () => asked.push('check'));
   const page = await open(t, '<input autofocus>', ['--zavro-environment=staging']);
@@ -36,7 +36,7 @@ async function openFailingPage(t: TestContext, html: string) {
   return reports;
 }
 
-test('plugins that fail one after the other are reported together, and once', async (t) => {
+test('reports several plugin failures together, and only once', async (t) => {
   const reports = await openFailingPage(
     t,
     `<div data-ravk-sidebar-root></div><script>
@@ -55,7 +55,7 @@ test('plugins that fail one after the other are reported together, and once', as
   ]);
 });
 
-test('what the page says of its own failure is reported, until it has begun', async (t) => {
+test('reports the failure text of the page until the page has started', async (t) => {
   const boot = '<pre data-ravk-boot>Failed to load plugins\n\n   team-calendar  </pre>';
   const reports = await openFailingPage(t, boot);
   await eventually(() => reports.length > 0);
@@ -68,7 +68,7 @@ test('what the page says of its own failure is reported, until it has begun', as
   assert.deepEqual(later, []);
 });
 
-test('only errors of plugins that do not load count', () => {
+test('recognizes errors of plugins that did not load', () => {
   const cases: readonly (readonly [error: unknown, counts: boolean])[] = [
     ['client-modules: bundle\n script notes.js failedtoload', true],
     ['client-modules: bundle script notes.js\nfailed to load', false],
@@ -97,7 +97,7 @@ const LAYOUT = `(() => {
   ].join(' ');
 })()`;
 
-test('on Windows the page keeps clear of the window’s buttons, which follow its theme', async (t) => {
+test("leaves room for the caption buttons on Windows, and gives them the page's theme", async (t) => {
   const told: string[] = [];
   const hears = (...expected: readonly string[]) =>
     eventually(() => told.splice(0).join() === expected.join());

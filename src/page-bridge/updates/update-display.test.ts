@@ -52,7 +52,7 @@ const seesNo = (text: string) => eventually(async () => !(await person.text()).i
 const cardPhase = () =>
   person.evaluate(`document.getElementById('ravk-desktop-update-root')?.dataset.updatePhase`);
 
-test('a ready version waits on a card that installs it, closes, and gives way to the page', async (t) => {
+test('shows a card for a downloaded version, which installs it, closes, or leaves the display to the page', async (t) => {
   const page = await openPage(t, 'At work', ready);
   await person.sees('New version 1.4.0');
 
@@ -81,7 +81,7 @@ test('a ready version waits on a card that installs it, closes, and gives way to
   await person.sees('新版本 1.5.0');
 });
 
-test('nobody starts the app again by a click or a key that was meant for something else', async (t) => {
+test('does not restart the app on a click or key that was meant for something else', async (t) => {
   const page = await openPage(
     t,
     '<button id="send" style="position: fixed; inset: 0">Send</button>',
@@ -105,7 +105,7 @@ test('nobody starts the app again by a click or a key that was meant for somethi
   await page.hasAsked('install');
 });
 
-test('the dialog keeps the keyboard until it closes, and a newer state over an older answer', async (t) => {
+test('keeps the focus in the dialog, and prefers a newer state to an older result', async (t) => {
   const page = await openPage(
     t,
     `<input id="field" onkeydown="keys += event.key"><script>var keys = ''; field.focus()</script>`,
@@ -139,7 +139,7 @@ test('the dialog keeps the keyboard until it closes, and a newer state over an o
   await page.hasAsked('check', 'install', 'open-download-page');
 });
 
-test('who asks again while a check runs sees it at once', async (t) => {
+test('shows a running check at once when the user asks again', async (t) => {
   const page = await openPage(t, 'At work', failed);
   await person.clicks('Retry');
   await person.sees('Checking for updates…');
@@ -152,7 +152,7 @@ test('who asks again while a check runs sees it at once', async (t) => {
   await page.hasAsked('check');
 });
 
-test('a check that cannot be asked for ends in a way on, also over a dialog of the page', async (t) => {
+test('offers a way on when a check fails to start, also above a dialog of the page', async (t) => {
   const page = await openPage(t, '<dialog id="own">Export</dialog>', failed);
   await person.evaluate(
     'own.showModal(), ravkUpdates.onOpenDialog(() => { throw new Error(); }), 0',
@@ -165,7 +165,7 @@ test('a check that cannot be asked for ends in a way on, also over a dialog of t
   await person.sees('Export');
 });
 
-test('a page that takes the place of another goes on with the check that the person waits for', async (t) => {
+test('continues to show a check after the page has been replaced', async (t) => {
   const page = await openPage(t, 'At work', { ...common, manual: true, phase: 'checking' });
   await person.sees('Checking for updates…');
   page.status({ ...common, phase: 'up-to-date' });
@@ -173,7 +173,7 @@ test('a page that takes the place of another goes on with the check that the per
   await seesNo('latest version');
 });
 
-test('card and dialog are as dark as the page', async (t) => {
+test("gives the card and the dialog the page's theme", async (t) => {
   await openPage(t, 'At work', ready);
   const follows = (change: string, theme: string) =>
     eventually(async () => {
@@ -192,7 +192,7 @@ test('card and dialog are as dark as the page', async (t) => {
   );
 });
 
-test('a page with a card of its own gets neither card nor dialog', async (t) => {
+test('adds neither card nor dialog to a page with its own card', async (t) => {
   await openPage(t, '<p id="ravk-desktop-update-root">Own card</p>', ready);
   assert.equal(await person.text(), 'Own card');
   assert.equal(
@@ -238,7 +238,7 @@ const HOSTILE_SCRIPT = `<script>{
   seen += 'ready';
 }</script>`;
 
-test('a page that replaces the language under the bridge gets hold of nothing that stands over it', async (t) => {
+test('gives hostile scripts no access to the elements above the page', async (t) => {
   const page = await openPage(t, HOSTILE_SCRIPT, ready);
   // Keys are faster than the app's pushes.
   const arrives = (phase: string) => eventually(async () => (await cardPhase()) === phase);

@@ -15,7 +15,7 @@ function cardOf(status: unknown, installing = false): string {
   return [view.kind, ...lines.map((line) => updateCardText(line, 'en'))].join(' | ');
 }
 
-test('the card tells of a ready version, its install, and what needs attention', () => {
+test('shows a downloaded version, its installation, and errors on the card', () => {
   const failed = (code: string) => ({ phase: 'error', code, currentVersion: '1.3.0' });
   const cases: readonly (readonly [status: unknown, installing: boolean, card: string | RegExp])[] =
     [
@@ -57,7 +57,7 @@ function dialogOf(status: unknown, flags: readonly string[] = []): string {
   ].join(' ');
 }
 
-test('the dialog says where the update stands, and no older state while its own check runs', () => {
+test('shows the state of the update in the dialog, but no older one during a check', () => {
   const current = { currentVersion: '1.3.0' };
   const loading = { ...current, phase: 'downloading', availableVersion: '1.4.0' };
   const checking = 'Checking for updates…';
@@ -99,7 +99,7 @@ test('the dialog says where the update stands, and no older state while its own 
   }
 });
 
-test('the latest taker shows the dialog, and the app whenever none can', (t) => {
+test('lets the latest listener show the dialog, or else the app', (t) => {
   const complaint = t.mock.method(console, 'error', () => {});
   const shown: string[] = [];
   const by = (name: string) => (request: OpenDialogRequest) =>
@@ -126,7 +126,7 @@ test('the latest taker shows the dialog, and the app whenever none can', (t) => 
   assert.throws(() => Reflect.apply(route.take, undefined, [{}]), /onOpenDialog needs a listener/);
 });
 
-test('the page global takes nothing that is nearly right for right', async () => {
+test('accepts only exact values in the page global', async () => {
   const answers: unknown[] = [true, 'true', undefined];
   const claims: number[] = [];
   const updates = createUpdatesBridge(

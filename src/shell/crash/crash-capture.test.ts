@@ -33,7 +33,7 @@ function setUp(t: TestContext) {
   return { stateDir, outbox, logPath, create, reports };
 }
 
-test('the latest fifty crashes are kept, each with the end of the log, and nothing else is touched', (t) => {
+test('keeps the latest fifty crash records, each with the end of the log, and no other file changes', (t) => {
   const { outbox, logPath, create, reports } = setUp(t);
   const service = create();
   const unreadable = join(outbox, `${randomUUID()}.json`);
@@ -70,14 +70,14 @@ test('the latest fifty crashes are kept, each with the end of the log, and nothi
   assert.equal(reports().at(-1)?.installationId, installationId);
 });
 
-test('an installation that cannot be told from others keeps nothing', (t) => {
+test('keeps no crash records if the installation is unknown', (t) => {
   const { stateDir, create } = setUp(t);
   create();
   writeFileSync(join(stateDir, 'installation.json'), '{"id":"mine"}');
   assert.throws(create, /Invalid installation ID/);
 });
 
-test('what ends unexpectedly is written down, and a session that ends well leaves no mark', async (t) => {
+test('records unexpected ends, and nothing for a session that ends normally', async (t) => {
   const { stateDir, create, reports } = setUp(t);
   const lost = createSignal<[LostProcess]>(assert.ifError);
   const quit = createSignal<[Cancellable]>(assert.ifError);

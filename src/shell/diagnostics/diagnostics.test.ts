@@ -8,7 +8,7 @@ import type { AppServices } from '../app-services.ts';
 import { createTestCoreServices } from '../test-core-services.ts';
 import { createDiagnostics } from './diagnostics.ts';
 
-test('who chooses the export twice is shown one archive, or told of it, and can ask for the next', async (t) => {
+test('writes one archive when the export is chosen twice, and can export again later', async (t) => {
   const directory = folderWith(t);
   const archive = join(directory, 'support.zip');
   const revealed: string[] = [];

@@ -43,7 +43,7 @@ function unzip(archive: string, ...names: readonly string[]): string {
   return execFileSync('unzip', ['-p', archive, ...names], { encoding: 'utf8' });
 }
 
-test('any unzip program reads the archive, and no secret is in it, whole or half', async (t) => {
+test('writes a standard ZIP file without any secret or part of one', async (t) => {
   const planted = [
     'Authorization: Basic cGxhbnRlZDpzZWNyZXQ=',
     `http://127.0.0.1:4000/?token=${LAUNCH_TOKEN}`,
@@ -117,7 +117,7 @@ test('any unzip program reads the archive, and no secret is in it, whole or half
   );
 });
 
-test('what cannot be read is told in the summary, and stops nothing', async (t) => {
+test('lists unreadable files in the summary, and exports the rest', async (t) => {
   const { folder, start } = exporterIn(t, { 'harness.log/a': '', logs: 'a file' });
   const path = join(folder, 'out', '诊断.zip');
   const result = await start({ chooseSavePath: async () => path }).export(STAGE);
@@ -134,7 +134,7 @@ test('what cannot be read is told in the summary, and stops nothing', async (t) 
   assert.deepEqual(crashReports, { status: 'missing', included: 0, total: 0, files: [] });
 });
 
-test('who asks while the dialog is open gets the same answer, and the next one a new dialog', async (t) => {
+test('shares one save dialog between simultaneous exports', async (t) => {
   const { start } = exporterIn(t, {});
   const answers = [Promise.withResolvers<undefined>(), Promise.withResolvers<undefined>()];
   let asked = 0;
@@ -150,7 +150,7 @@ test('who asks while the dialog is open gets the same answer, and the next one a
   assert.equal(asked, 2);
 });
 
-test('a folder that nobody may write to keeps what it holds', async (t) => {
+test('leaves the files of a read-only folder as they are', async (t) => {
   const { folder, log, start } = exporterIn(t, {});
   const out = join(folder, 'out');
   chmodSync(folder, 0o755);

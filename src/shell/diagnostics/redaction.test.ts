@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { redactDiagnosticText } from './redaction.ts';
 
-test('secrets, account names and the own folder leave a text, the rest stays', () => {
+test('removes secrets, account names and the home folder from a text', () => {
   const redaction = {
     secrets: ['launch-1', 'launch-1-and-more', 'seven77'],
     homeDir: '/data/ann/',
@@ -82,7 +82,7 @@ test('secrets, account names and the own folder leave a text, the rest stays', (
 
 const LENGTH = 256 * 1024;
 
-test('a long text that was written to hold the app up does not', () => {
+test('redacts a long hostile text quickly', () => {
   const pieces = [
     'a',
     'a.',

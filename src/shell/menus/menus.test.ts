@@ -24,7 +24,7 @@ function read(items: readonly MenuItem[]): string {
   return texts.join(' ');
 }
 
-test('every system has the menus that its people look for', () => {
+test('gives each system the menus that its users expect', () => {
   const menusOf = (system: 'darwin' | 'win32', locale: 'zh' | 'en') =>
     applicationMenus({
       system,
@@ -50,7 +50,7 @@ test('every system has the menus that its people look for', () => {
   ]);
 });
 
-test('the menu follows the page into the languages that the app speaks', () => {
+test("changes the menu's language with the page's, if the app knows it", () => {
   const menus: string[] = [];
   let tell = (_language: unknown): unknown => assert.fail('nobody listens');
   const platform = {
@@ -73,7 +73,7 @@ test('the menu follows the page into the languages that the app speaks', () => {
   assert.deepEqual(menus, ['Agent', '智能体', 'Agent']);
 });
 
-test('what needs somebody who is signed in is grey without them', () => {
+test('disables commands that need a signed-in user', () => {
   let agent: Menu | undefined;
   const platform = {
     presentedSystem: 'linux',
@@ -97,7 +97,7 @@ test('what needs somebody who is signed in is grey without them', () => {
   );
 });
 
-test('the context menu offers what can be done with what is under the pointer', () => {
+test('offers the actions for the clicked element in the context menu', () => {
   const plain: Target = {
     link: undefined,
     hasSelection: false,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { windowsMenuViewBounds } from './windows-menu.ts';
 
-test('the menu lies beside the system’s buttons, and never outside of the window', () => {
+test('places the menu next to the caption buttons, and always inside the window', () => {
   const cases: readonly (readonly [
     content: readonly [width: number, height: number],
     open: boolean,

@@ -4,17 +4,17 @@ import { type AutomationNotification, isTaskSession } from '../../harness/index.
 import type { ShowNotification } from '../../platform/index.ts';
 import { automationNotificationText } from './texts.ts';
 
-/** Tells a person how their automations went. */
+/** Shows notifications about the results of the user's automations. */
 export interface AutomationNotifier {
   notify(notification: AutomationNotification): void;
-  /** The session of the last one that was clicked, once. */
+  /** Returns the session of the notification that was clicked last, once. */
   takePendingSession(): string | null;
 }
 
 export interface NotifierOptions {
   readonly show: ShowNotification;
   readonly locale: () => Language;
-  /** Brings the agent's page forward, which then asks for what it is to open. */
+  /** Shows the agent's page, which then asks for the session to open. */
   readonly reveal: () => void;
   readonly log: Log;
 }

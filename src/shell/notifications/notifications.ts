@@ -11,7 +11,10 @@ import { createNotificationPresenter } from './presenter.ts';
 import { createQuestionNotifier, type QuestionNotifier } from './question-notifier.ts';
 import { revealAgentPage } from './reveal.ts';
 
-/** What the agent has to tell a person who may look elsewhere. Answers how a session is opened for them. */
+/**
+ * Shows the agent's notifications about automations and questions. Returns a function that opens a
+ * session.
+ */
 export function startAgentNotifications(
   services: AppServices,
 ): Pick<QuestionNotifier, 'openSession'> {
@@ -32,7 +35,7 @@ export function startAgentNotifications(
   const question = createQuestionNotifier({
     ...common,
     reveal: () => void reveal(openQuestionSession, 'a question'),
-    // Whoever has the window before them sees the reply there.
+    // A user who has the window in focus sees the reply there.
     shouldNotify: ({ kind }) => kind !== 'completed' || !window.current?.focused,
   });
 

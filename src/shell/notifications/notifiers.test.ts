@@ -6,7 +6,7 @@ import { createAutomationNotifier } from './automation-notifier.ts';
 import { createNotificationPresenter } from './presenter.ts';
 import { createQuestionNotifier } from './question-notifier.ts';
 
-/** A desktop on which each notification is clicked at once. */
+/** A desktop on which the user clicks each notification at once. */
 function openDesktop(show = async (_text: NotificationText) => {}) {
   const shown: NotificationText[] = [];
   const lines: string[] = [];
@@ -40,7 +40,7 @@ function openDesktop(show = async (_text: NotificationText) => {}) {
   };
 }
 
-test('an automation without a session still brings the page forward, with nothing to open', async () => {
+test('shows the page for an automation without a session, and opens nothing', async () => {
   const desktop = openDesktop();
   const notifier = createAutomationNotifier(desktop.options);
   notifier.notify({ outcome: 'succeeded', title: '{reason}', sessionId: 'session-task-1' });
@@ -72,7 +72,7 @@ test('an automation without a session still brings the page forward, with nothin
   assert.equal(notifier.takePendingSession(), null, 'opens nothing for whoever signs in next');
 });
 
-test('a question counts as asked even while nobody is told of it', async () => {
+test('remembers a question even if it shows no notification', async () => {
   const desktop = openDesktop();
   let away = false;
   const shouldNotify = () => away;
@@ -98,7 +98,7 @@ test('a question counts as asked even while nobody is told of it', async () => {
   );
 });
 
-test('the log tells of a notification that nobody sees', async () => {
+test('logs notifications that the system did not show', async () => {
   const desktop = openDesktop(async () => {
     throw new Error('');
   });

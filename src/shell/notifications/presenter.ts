@@ -3,8 +3,8 @@ import type { ShowNotification } from '../../platform/index.ts';
 import type { CoreServices } from '../core-services.ts';
 
 /**
- * The one way in which any part of the app shows a notification. A click on it counts while somebody is
- * signed in: whoever signs in next may be somebody else.
+ * Returns the function with which all parts of the app show notifications. A click does nothing
+ * after a sign-out, because the next user may be somebody else.
  */
 export function createNotificationPresenter({
   platform: { notifications },

@@ -2,12 +2,12 @@ import type { QuestionNotification } from '../../harness/index.ts';
 import type { NotifierOptions } from './automation-notifier.ts';
 import { questionNotificationContent } from './texts.ts';
 
-/** Tells a person that a session waits for them, or has answered. */
+/** Shows a notification when a session has a question for the user or has replied. */
 export interface QuestionNotifier {
   notify(notification: QuestionNotification): void;
-  /** Brings a session up without having asked. */
+  /** Opens a session without a notification. */
   openSession(sessionId: string): void;
-  /** The sessions to open, one at a time, in the order in which they were asked for. */
+  /** Returns the next session to open, in the order of the requests, or null. */
   takePendingSession(): string | null;
 }
 
@@ -22,7 +22,7 @@ export function createQuestionNotifier(
   const pending: string[] = [];
   const seen = new Set<string>();
 
-  /** The harness may ask for the same notification again. */
+  /** Returns true if the harness has already sent this notification. */
   function isRepeated({ sessionId, requestId, kind = 'question' }: QuestionNotification): boolean {
     if (requestId === undefined) return false;
     const key = `${sessionId}:${kind}:${requestId}`;

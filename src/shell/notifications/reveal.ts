@@ -4,8 +4,8 @@ import type { PagePush } from '../../common/page-channel.ts';
 import type { AppServices } from '../app-services.ts';
 
 /**
- * Brings the agent's page forward for a person who has clicked on a notification of this kind, and
- * tells it so. Before the agent is ready nothing happens; its page asks by itself once it is there.
+ * Shows the agent's page after a click on a notification, and sends it the push. Does nothing
+ * before the agent is ready, because its page then asks by itself.
  */
 export async function revealAgentPage(
   { harness, window }: Pick<AppServices, 'harness' | 'window'>,

@@ -107,7 +107,7 @@ export function automationNotificationText(
   const name = notification.title || unnamedAutomation[language];
   const reason =
     notification.outcome === 'skipped' ? skipReasons[notification.reason][language] : '';
-  // In one go: a task may be named like a placeholder.
+  // Both placeholders are replaced at once, because a task's name may contain "{reason}".
   const filled = body.replace(/\{(name|reason)\}/g, (_, key) => (key === 'name' ? name : reason));
   return { title, body: filled };
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { bundledHarnessVersion } from './installation.ts';
 
-test('the harness’s version is that of the installed one, or else of the one that the app needs', (t) => {
+test('reads the version of the installed harness, or else the one that the app requires', (t) => {
   const needed = '{"dependencies":{"@kestrova-ai/ravk":" 0.2.2-rc.1 "}}';
   const cases: readonly (readonly [installed: string, app: string, version: string | undefined])[] =
     [

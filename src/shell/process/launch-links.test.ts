@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { findLaunchProtocolLink, isDaemonLaunch, isUserInitiatedInstance } from './launch-links.ts';
 
-test('a link is known by its scheme alone', () => {
+test('recognizes a link by its scheme', () => {
   const link = 'ORVANEAI-DEV://x/y?z=1';
   const find = (...words: string[]) => findLaunchProtocolLink(words, 'orvaneai-dev');
   assert.equal(find('/bin/node', '/app', '--', link), link);
   assert.equal(find('/bin/node', 'C:\\app', 'orvaneai://x', '://x', 'orvaneai-dev'), undefined);
 });
 
-test('only a person brings the window forward by starting the app', () => {
+test('shows the window only if a user has started the app again', () => {
   assert.ok(isUserInitiatedInstance([]));
   assert.ok(isUserInitiatedInstance(['/bin/node', '/app.js']));
   assert.ok(isUserInitiatedInstance(['/bin/node', '/app', '--verbose']));
@@ -17,7 +17,7 @@ test('only a person brings the window forward by starting the app', () => {
   assert.ok(!isUserInitiatedInstance(['/A.app/Contents/Frameworks/Helper', '/app']));
 });
 
-test('macOS says what it has started in the background', () => {
+test('recognizes a start in the background on macOS', () => {
   const started = (service?: string) => isDaemonLaunch({ XPC_SERVICE_NAME: service }, 'darwin');
   assert.deepEqual([undefined, '', '0', 'application.com.zavro.desk.1'].filter(started), []);
   assert.ok(started('com.example.agent') && started('01'));

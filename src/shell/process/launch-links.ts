@@ -19,11 +19,11 @@ export function isDaemonLaunch(
  */
 export async function installLaunchProtocol({ platform, environment, log }: AppServices) {
   const { launchProtocol: scheme } = environment.identity;
-  const say = (line: string) => log(`[launch-protocol] ${line}`);
-  if (findLaunchProtocolLink(process.argv, scheme)) say(`started by a ${scheme}:// link`);
+  const logLine = (line: string) => log(`[launch-protocol] ${line}`);
+  if (findLaunchProtocolLink(process.argv, scheme)) logLine(`started by a ${scheme}:// link`);
   const refusal = await platform.registerLinkScheme(scheme);
-  if (refusal) say(`registering ${scheme}:// threw: ${refusal}`);
-  say(`${scheme}:// ${refusal ? 'registration refused by the system' : 'registered'}`);
+  if (refusal) logLine(`registering ${scheme}:// threw: ${refusal}`);
+  logLine(`${scheme}:// ${refusal ? 'registration refused by the system' : 'registered'}`);
 }
 
 /**

@@ -5,7 +5,7 @@ import type { AppServices } from '../app-services.ts';
 import { createTestCoreServices } from '../test-core-services.ts';
 import { installQuitSequence } from './quit.ts';
 
-test('a quit takes the window at once, and the app when everything has stopped', async () => {
+test('closes the window at once on a quit, and ends the app when everything has stopped', async () => {
   const happened: string[] = [];
   const agent = Promise.withResolvers<void>();
   const gone = Promise.withResolvers<void>();

@@ -43,7 +43,7 @@ function createComputer(t: TestContext) {
   return { folder, path, start, kept };
 }
 
-test('graphics that break before anything is seen are given up at once, step by step', (t) => {
+test('disables graphics step by step if they fail before the first page is visible', (t) => {
   const { start, kept } = createComputer(t);
   const first = start();
   first.lose(34);
@@ -68,7 +68,7 @@ test('graphics that break before anything is seen are given up at once, step by 
   assert.equal(kept(), '{"level":"gpu-disabled","failures":1,"stableLaunches":0}');
 });
 
-test('an app that cannot keep the step does not start again and again', (t) => {
+test('does not restart if the new graphics level cannot be saved', (t) => {
   const { start, path } = createComputer(t);
   const app = start();
   // Nothing takes the place of a folder.
@@ -77,7 +77,7 @@ test('an app that cannot keep the step does not start again and again', (t) => {
   assert.deepEqual(app.now(), ['sandbox-disabled', 0]);
 });
 
-test('graphics that break later get three chances, and are tried again after twenty good starts', (t) => {
+test('allows three later graphics failures, and tries the level before after twenty stable launches', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { start, kept } = createComputer(t);
   for (const level of ['default', 'default', 'sandbox-disabled']) {
@@ -99,14 +99,14 @@ test('graphics that break later get three chances, and are tried again after twe
   assert.equal(kept(), '{"level":"default","failures":0,"stableLaunches":0}');
 });
 
-test('a page that broke again after a reload counts as one that was never seen', (t) => {
+test('treats a page that crashes again after a reload as one that was never visible', (t) => {
   const { fallback, now } = createComputer(t).start();
   fallback.markHarnessRendered();
   assert.equal(fallback.respondToGpuFallbackSignal('renderer native crash', true), true);
   assert.deepEqual(now(), ['sandbox-disabled', 1]);
 });
 
-test('a kept state that makes no sense is none', () => {
+test('ignores an invalid saved state', () => {
   const first = { level: 'default', failures: 0, stableLaunches: 0 };
   assert.deepEqual(['', '[]', '{"level":"moon","failures":2}'].map(parseGpuFallbackState), [
     first,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createRendererReloadBudget } from './reload-budget.ts';
 
-test('a page is loaded again three times, five seconds apart, and all is forgotten after twenty', () => {
+test('allows three reloads, five seconds apart, and starts again after twenty seconds', () => {
   const budget = createRendererReloadBudget();
   const taken = (times: readonly number[]) => times.map((time) => budget.take(time));
   assert.deepEqual(taken([0, 4999, 6000, 12_000, 18_000]), [true, false, true, true, false]);

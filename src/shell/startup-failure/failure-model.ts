@@ -5,7 +5,7 @@ import type { StartupFailureKind, StartupFailureViewModel } from './view.ts';
 
 export type { StartupFailureViewModel };
 
-/** The code alone also stands for other limits of the system. */
+/** The error code alone can also mean another limit of the system. */
 const FULL_DISK = /ENOSPC: no space left/;
 
 export interface StartupFailureCause {
@@ -15,10 +15,10 @@ export interface StartupFailureCause {
 }
 
 const LOG_TAIL_LINES = 40;
-/** A page full of longer ones takes seconds to open. */
+/** A page full of longer lines takes seconds to open. */
 const LOG_LINE_LENGTH = 2_000;
 
-/** What the harness prints when its profile cannot be read. */
+/** Output of a harness that cannot read its profile. */
 const PROFILE_CONFIG_EVIDENCE = [
   /Package:\s+cordis:include\b/,
   /YAMLException/,
@@ -33,7 +33,7 @@ export function classifyRuntimeFailure(snapshot: HarnessSnapshot): StartupFailur
     if (failureReason === 'backup-refused' || failureReason === 'startup-timeout') {
       return failureReason;
     }
-    // A harness that was ready had read its profile. What it printed since comes from its tools.
+    // A harness that was ready had read its profile. Later output comes from its tools.
     const evidence = url ? '' : [message, ...latestHarnessAttemptLogs(logs)].join('\n');
     if (PROFILE_CONFIG_EVIDENCE.some((pattern) => pattern.test(evidence))) return 'profile-config';
     return failureReason ?? 'unknown';
@@ -47,32 +47,32 @@ export function buildStartupFailureViewModel(options: {
   readonly retried: boolean;
 }): StartupFailureViewModel {
   const { cause, locale, productName, retried } = options;
-  const say = (text: Bilingual) => text[locale].replaceAll('{product}', () => productName);
+  const textOf = (text: Bilingual) => text[locale].replaceAll('{product}', () => productName);
   const hint = hintOf(cause, locale);
   return {
     locale,
     kind: cause.kind,
-    title: say(failureTexts.title),
-    summary: say(failureSummaries[cause.kind]),
+    title: textOf(failureTexts.title),
+    summary: textOf(failureSummaries[cause.kind]),
     ...(hint === undefined ? {} : { hint }),
-    ...(retried ? { retriedNotice: say(failureTexts.retried) } : {}),
-    detailsLabel: say(failureTexts.details),
+    ...(retried ? { retriedNotice: textOf(failureTexts.retried) } : {}),
+    detailsLabel: textOf(failureTexts.details),
     details: {
       message: cause.message,
       logTail: cause.logs.slice(-LOG_TAIL_LINES).map((line) => line.slice(0, LOG_LINE_LENGTH)),
     },
     actions: {
       retry: {
-        label: say(failureTexts.retry),
-        busyLabel: say(failureTexts.retrying),
+        label: textOf(failureTexts.retry),
+        busyLabel: textOf(failureTexts.retrying),
       },
       exportDiagnostics: {
-        label: say(failureTexts.exportDiagnostics),
-        busyLabel: say(failureTexts.exporting),
+        label: textOf(failureTexts.exportDiagnostics),
+        busyLabel: textOf(failureTexts.exporting),
       },
-      quit: { label: say(failureTexts.quit), busyLabel: say(failureTexts.quitting) },
+      quit: { label: textOf(failureTexts.quit), busyLabel: textOf(failureTexts.quitting) },
     },
-    actionFailedNotice: say(failureTexts.actionFailed),
+    actionFailedNotice: textOf(failureTexts.actionFailed),
   };
 }
 
@@ -81,7 +81,10 @@ function hintOf({ kind, message }: StartupFailureCause, locale: Language): strin
   return FULL_DISK.test(message) ? failureTexts.fullDisk[locale] : undefined;
 }
 
-/** A refused backup says in three lines what happened, why, and where; the second helps a person. */
+/**
+ * Returns the reason of a refused backup. Its message has three lines: what happened, why, and
+ * where.
+ */
 function secondOfThreeLines(message: string): string | undefined {
   const lines = message
     .split('\n')

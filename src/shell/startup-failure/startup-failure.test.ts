@@ -11,7 +11,7 @@ import { createStartupFailure, type FailureActions, runFailureAction } from './s
 
 const cause: StartupFailureCause = { kind: 'harness-exit', message: 'gone', logs: ['a'] };
 
-test('a failed harness is told apart by its reason and by what it printed', () => {
+test("recognizes the kind of failure from the harness's reason and output", () => {
   const kindOf = (
     failureReason: HarnessSnapshot['failureReason'],
     line: string,
@@ -34,7 +34,7 @@ test('a failed harness is told apart by its reason and by what it printed', () =
   assert.equal(kindOf(undefined, 'Package:  cordis:include'), 'profile-config');
   assert.equal(kindOf(undefined, 'x'), 'unknown');
 
-  // What others printed says nothing of the profile.
+  // Output of other programs says nothing about the profile.
   const evidence = '[stderr] YAMLException: bad';
   const logs = [evidence, '\n[desktop] launch requested (web profile)', '[stderr] gone'];
   assert.equal(kindOf('harness-exit', '', { logs }), 'harness-exit');
@@ -43,7 +43,7 @@ test('a failed harness is told apart by its reason and by what it printed', () =
   assert.equal(kindOf('harness-exit', evidence, wasReady), 'harness-exit');
 });
 
-test('the page shows the end of the log, and what is known to help', () => {
+test('shows the end of the log, and a hint if there is one', () => {
   const model = (message: string, kind: StartupFailureCause['kind'] = 'backup-refused') =>
     buildStartupFailureViewModel({
       cause: {
@@ -69,7 +69,7 @@ function pageWith(changes: Partial<FailureActions> = {}) {
   const core = createTestCoreServices({});
   const { windowContent, wall } = core;
   const shown: (string | undefined)[] = [];
-  windowContent.onChanged(() => shown.push(windowContent.top?.place));
+  windowContent.onChanged(() => shown.push(windowContent.top?.slot));
   windowContent.put('sign-in', { name: 'login', query: {} });
   const failure = createStartupFailure(core);
   const act = (action: unknown) =>
@@ -82,7 +82,7 @@ function pageWith(changes: Partial<FailureActions> = {}) {
   return { failure, act, wall, shown };
 }
 
-test('a retry that works gives the window back, and the page counts as visible until then', async () => {
+test('closes the failure page when a retry succeeds, and counts it as visible until then', async () => {
   const { failure, act, wall, shown } = pageWith({
     async retry() {
       failure.hide();
@@ -97,7 +97,7 @@ test('a retry that works gives the window back, and the page counts as visible u
   assert.deepEqual(shown, ['sign-in', 'startup failure', 'sign-in']);
 });
 
-test('a retry that comes to nothing brings the page back', async () => {
+test('shows the failure page again when a retry does not help', async () => {
   const { failure, act, shown } = pageWith({
     async retry() {
       failure.hide();
@@ -110,7 +110,7 @@ test('a retry that comes to nothing brings the page back', async () => {
   assert.equal(shown.at(-1), 'startup failure');
 });
 
-test('a retry that fails again says so, and a second one meanwhile is refused', async () => {
+test('says that a retry has failed, and refuses a second one at the same time', async () => {
   const started = Promise.withResolvers<boolean>();
   const { failure, act } = pageWith({ retry: () => started.promise });
   failure.show(cause);
@@ -123,7 +123,7 @@ test('a retry that fails again says so, and a second one meanwhile is refused', 
   assert.equal(failure.model?.retriedNotice, 'Retrying did not fix it.');
 });
 
-test('a page that ends again while a retry loads it is explained anew', async () => {
+test('explains the new failure when the page crashes again during a retry', async () => {
   const crash: StartupFailureCause = { ...cause, kind: 'renderer-crash' };
   const { failure, act } = pageWith({ retry: async () => failure.show(crash) });
   failure.show(crash);
@@ -131,7 +131,7 @@ test('a page that ends again while a retry loads it is explained anew', async ()
   assert.equal(failure.model?.retriedNotice, 'Retrying did not fix it.');
 });
 
-test('only the offered actions do anything, and only while the page is shown', async () => {
+test('runs only the offered actions, and only while the page is shown', async () => {
   const done: string[] = [];
   const { failure, act } = pageWith({ quit: () => void done.push('quit') });
   assert.deepEqual(await act('quit'), { ok: false });

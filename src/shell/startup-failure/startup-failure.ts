@@ -14,18 +14,24 @@ import {
   type StartupFailureViewModel,
 } from './failure-model.ts';
 
-/** What went wrong with the agent, as the one page tells it that may be shown to nobody signed in. */
+/**
+ * State of the startup failure page. It is the only page of the agent that is shown before a
+ * sign-in.
+ */
 export interface StartupFailure {
-  /** Until it is known that the agent is well, also while a person tries again. */
+  /** True until the agent runs again, also during a retry. */
   readonly visible: boolean;
   readonly cause: StartupFailureCause | undefined;
   readonly model: StartupFailureViewModel | undefined;
-  /** False only while the app quits. */
+  /** Shows the page. Returns false if the app quits or the sign-in wall forbids it. */
   show(cause: StartupFailureCause): boolean;
   dismiss(): void;
-  /** Leaves the window to whatever belongs there, until `retry` has its answer. */
+  /** Hides the page until `retry` has finished. */
   hide(): void;
-  /** `attempt` answers whether the agent runs. False when another attempt is on its way. */
+  /**
+   * Runs a retry. `attempt` returns true if the agent runs again. Returns false if another retry is
+   * running.
+   */
   retry(attempt: (cause: StartupFailureCause) => Promise<boolean>): Promise<boolean>;
 }
 
@@ -68,7 +74,7 @@ export function createStartupFailure(core: CoreServices): StartupFailure {
   ): Promise<void> {
     try {
       const recovered = await attempt(page.cause);
-      // What failed again, the harness or only its page, has drawn the new failure itself.
+      // The harness or its page has failed again and has shown the new failure itself.
       if (current && current !== page) return;
       if (recovered) {
         dismiss();
@@ -77,7 +83,7 @@ export function createStartupFailure(core: CoreServices): StartupFailure {
     } catch (error) {
       const message = describeError(error);
       log(`[desktop] startup failure page: retry failed to run: ${message}`);
-      // Shown while still marked as retrying, so that the page says so.
+      // `retrying` is still set, so that the page mentions the retry.
       show({ kind: 'unknown', message, logs: page.cause.logs });
     }
   }
@@ -106,13 +112,13 @@ export function createStartupFailure(core: CoreServices): StartupFailure {
 }
 
 export interface FailureActions {
-  /** Answers whether the agent runs then. */
+  /** Returns true if the agent runs again. */
   readonly retry: (cause: StartupFailureCause) => Promise<boolean>;
   readonly exportDiagnostics: (cause: StartupFailureCause) => Promise<ActionOutcome>;
   readonly quit: () => void;
 }
 
-/** The page's three buttons. */
+/** Runs the action of one of the page's three buttons. */
 export async function runFailureAction(
   failure: StartupFailure,
   wall: SignInWall,

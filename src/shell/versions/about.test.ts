@@ -7,7 +7,7 @@ import type { Updates } from '../subsystems/updates.ts';
 import { createTestCoreServices } from '../test-core-services.ts';
 import { showAbout } from './about.ts';
 
-test('without a page, About is a box of its own that can look for updates', async (t) => {
+test('shows About as a message box if there is no page, with a button to check for updates', async (t) => {
   const directory = folderWith(t);
   const shown: MessageOptions[] = [];
   const answers = [1, 0];

@@ -18,7 +18,7 @@ function installation(t: TestContext, files: Readonly<Record<string, string>>) {
   return { run, state: () => JSON.parse(readText(folder, STATE)).acknowledgedVersion };
 }
 
-test('somebody new sees no notes, and those of the next version until they say so', async (t) => {
+test('shows no release notes to a new user, and those of the next version until they are dismissed', async (t) => {
   const { run, state } = installation(t, {
     'notes/1.4.0.en.md': 'old',
     'notes/1.5.0.zh.md': '\n新 \n',
@@ -36,14 +36,14 @@ test('somebody new sees no notes, and those of the next version until they say s
   assert.equal(await updated.read(), null);
 });
 
-test('a prerelease has the notes of its release, and a version of another form none', async (t) => {
+test("uses the release's notes for a prerelease, and none for an unknown version format", async (t) => {
   const { run } = installation(t, { 'notes/1.4.0.en.md': 'new', 'notes/1.4.0-beta.2.en.md': ' ' });
   assert.equal((await run('1.4.0-beta.2').read())?.version, '1.4.0');
   assert.equal(await run('1.4.0+build').read(), null);
   assert.equal(await run('../notes/1.4.0').read(), null);
 });
 
-test('a state that cannot be read hides the notes, until the person has seen them', async (t) => {
+test('hides the notes if the saved state is damaged', async (t) => {
   const { run, state } = installation(t, { 'notes/1.4.0.en.md': 'new', [STATE]: '{' });
   const service = run('1.4.0');
   await service.seedFreshInstall();

@@ -3,7 +3,7 @@ import type { WebHomePreview } from '../../harness/index.ts';
 import type { WebImportViewModel } from '../channels.ts';
 import { webImportFindings, webImportSkipped, webImportTexts } from '../texts.ts';
 
-/** The model travels in the page's address, and a file may hold names without end. */
+/** The model is part of the page's address, and a home can have any number of plugins. */
 const MOST_PLUGINS_NAMED = 100;
 const LONGEST_TEXT = 300;
 const MOST_PATHS_NAMED = 10;
@@ -34,7 +34,7 @@ export function buildWebImportViewModel(options: {
   };
 }
 
-/** For a person whose import has left these paths out. */
+/** Returns a message about files that an import could not read. */
 export function describeSkippedPaths(paths: readonly string[], locale: Language) {
   const named = paths.slice(0, MOST_PATHS_NAMED).map((path) => path.slice(0, LONGEST_TEXT));
   const rest = paths.length > named.length ? ['…'] : [];

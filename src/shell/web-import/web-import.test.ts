@@ -11,7 +11,7 @@ import { createTestCoreServices } from '../test-core-services.ts';
 import { createWebImport } from './web-import.ts';
 import { buildWebImportViewModel, describeSkippedPaths } from './web-import-page.ts';
 
-/** The offer to somebody who has one session in the harness's web version. */
+/** Offers an import to a user with one session in the web version. */
 function openOffer(t: TestContext, signal?: AbortSignal) {
   const folder = folderWith(t, { 'web/sessions/one/x': '' });
   const pages = new EventEmitter();
@@ -34,7 +34,7 @@ function openOffer(t: TestContext, signal?: AbortSignal) {
   };
 }
 
-test('an import that fails is offered again, with the reason', async (t) => {
+test('offers a failed import again, with the reason', async (t) => {
   const { folder, windowContent, offer, asked, nextPage, decision } = openOffer(t);
   assert.equal((await nextPage()).notice, undefined);
   renameSync(join(folder, 'web'), join(folder, 'away'));
@@ -43,15 +43,15 @@ test('an import that fails is offered again, with the reason', async (t) => {
   renameSync(join(folder, 'away'), join(folder, 'web'));
   offer.resolveWebImportAction('import');
   offer.resolveWebImportAction('skip');
-  // What the import does is told on the same page.
-  assert.equal(windowContent.top?.place, 'import question');
+  // The same page shows the progress of the import.
+  assert.equal(windowContent.top?.slot, 'import question');
   assert.equal(await asked, true);
   assert.equal(windowContent.top, undefined);
   assert.equal(decision(), 'imported');
   assert.equal(await offer.maybeImportWebHome(), false);
 });
 
-test('the offer stands until the person has answered, whatever ends the question', async (t) => {
+test('offers the import again until the user has decided', async (t) => {
   const quit = openOffer(t);
   await quit.nextPage();
   await quit.offer.stop();
@@ -66,7 +66,7 @@ test('the offer stands until the person has answered, whatever ends the question
   }
 });
 
-test('the page says what was found in the grammar of its language', () => {
+test('describes what was found, with correct plurals in both languages', () => {
   const found = { sessionCount: 1, workspaceCount: 2, presetCount: 0, hasCredentials: false };
   const say = (locale: Language, plugins: readonly string[]) => {
     const preview = { ...found, plugins };

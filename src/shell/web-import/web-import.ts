@@ -13,24 +13,25 @@ import { ravkHomePath } from '../paths.ts';
 import { pageWithState } from '../window/window-content.ts';
 import { buildWebImportViewModel } from './web-import-page.ts';
 
-/** Offers a person who has used the harness's web version to go on with their data in the app. */
+/** Offers to import the data of the harness's web version into the app. */
 export interface WebImport {
   /**
-   * Asks once, before the first use of the app's own home. Settles when nothing is left to ask, or
-   * when the signal fires; answers whether the person was asked, and the window needs a new page.
+   * Asks before the first use of the app's own home, and only once. Resolves when there is nothing
+   * to ask, or when the signal is aborted. Returns true if the user was asked, so that the window
+   * needs a new page.
    */
   maybeImportWebHome(signal?: AbortSignal): Promise<boolean>;
   resolveWebImportAction(answer: WebImportAnswer): void;
-  /** Told what the import does now, for the page that is shown. */
+  /** Called for each step of the import, for the page that is shown. */
   onProgress(listener: (line: string) => void): void;
-  /** Told what an import could not read and went on without. */
+  /** Called with the paths that an import could not read. */
   onSkipped(listener: (paths: readonly string[]) => void): void;
-  /** For the end of the app, which alone is no answer: the next start asks again. */
+  /** Call when the app quits. This is not a decision, so the next start asks again. */
   stop(): Promise<unknown>;
 }
 
 interface Question {
-  /** Nothing when nobody waits for it any more. The first answer counts. */
+  /** Call with the user's answer, or with undefined to cancel. Only the first call counts. */
   readonly resolve: (answer: WebImportAnswer | undefined) => void;
 }
 
@@ -86,7 +87,7 @@ export function createWebImport(core: CoreServices, webHome = defaultWebHome()):
     }
   }
 
-  /** Answers why it failed. */
+  /** Runs the import. Returns the reason if it failed. */
   async function runImport(signal: AbortSignal): Promise<string | undefined> {
     try {
       const result = await importWebHome({

@@ -6,10 +6,10 @@ import { reloadAfterCrash } from '../recovery/reload-budget.ts';
 import { applyWindowChromeTheme } from './window-chrome.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH } from './window-state.ts';
 
-/** Plain windows for pages of the agent's own, which have no way into the app. */
+/** Windows for popups of the agent's page. Their pages have no page bridge. */
 export interface AgentPopupWindows {
   open(address: string): void;
-  /** With the page that opened them. */
+  /** Call when the page that opened them is left. */
   closeAll(): void;
 }
 
@@ -17,7 +17,7 @@ const NO_BRIDGE = { script: '', arguments: [], initialData: () => undefined };
 
 export function createAgentPopupWindows(
   core: CoreServices,
-  /** Sets the rules of every window that shows the agent's pages. */
+  /** Sets the rules for windows with pages of the agent. */
   secure: (window: DesktopWindow) => void,
 ): AgentPopupWindows {
   const { platform } = core;
@@ -36,10 +36,10 @@ export function createAgentPopupWindows(
     windows.add(window);
     window.onClosed(() => windows.delete(window));
     secure(window);
-    // These pages cannot tell how they look.
+    // These pages cannot report their theme.
     const followTheme = () => applyWindowChromeTheme(window, undefined, platform.theme.dark);
     window.onClosed(platform.theme.onChanged(followTheme));
-    // It would stay as an empty one; the page that opened it is still there.
+    // A crashed page would leave an empty window. The page that opened it is still there.
     reloadAfterCrash(window.page, window.close);
     window.page.load(address).then(window.show, (error) => {
       core.log(`[desktop] a window of the agent's page did not load: ${describeError(error)}`);

@@ -5,7 +5,7 @@ import type { CoreServices } from '../core-services.ts';
 import { showProblem } from '../errors.ts';
 import { downloadFailed, saveDownloadTitle } from '../texts.ts';
 
-/** A click on a link to a file: the person says where it goes. Meanwhile it is on its way. */
+/** Asks the user where to save a file whose link they clicked. The download continues meanwhile. */
 export async function saveDownload(
   core: CoreServices,
   download: Download,

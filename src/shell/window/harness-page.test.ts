@@ -12,7 +12,7 @@ import {
   shouldLoadHarnessUrl,
 } from './harness-page.ts';
 
-test('the window loads the harness with its token, and on Windows with the layout of its frame', () => {
+test("adds the launch token to the harness's address, and the layout on Windows", () => {
   const url = 'http://127.0.0.1:43130';
   assert.equal(desktopHarnessUrl(url, 'darwin', undefined), url);
   assert.equal(desktopHarnessUrl(url, 'darwin', 'a b'), `${url}/?token=a+b`);
@@ -23,7 +23,7 @@ test('the window loads the harness with its token, and on Windows with the layou
   assert.equal(desktopHarnessUrl('no address', 'win32', 't'), 'no address');
 });
 
-test('only a page of another origin is replaced', () => {
+test('loads the harness only if the window shows another origin', () => {
   const target = 'http://127.0.0.1:43130';
   const cases: readonly (readonly [string, boolean])[] = [
     ['', true],
@@ -35,11 +35,11 @@ test('only a page of another origin is replaced', () => {
   for (const [current, load] of cases) assert.equal(shouldLoadHarnessUrl(current, target), load);
 });
 
-test('a harness that never answers is given up, one whose page stands already is not', async () => {
+test('stops loading from a harness that never responds, unless its page is visible', async () => {
   const target = 'http://127.0.0.1:43130/';
   const load = (address: string) => {
     const { promise, resolve, reject } = Promise.withResolvers<void>();
-    // What waits for a picture gets it in the end.
+    // A page that waits for an image loads in the end.
     if (address === target) setTimeout(resolve, 30);
     const stop = () => reject(new NavigationError('ERR_ABORTED', target));
     return loadWithTimeout({ address, load: () => promise, stop }, target, 10);
@@ -48,7 +48,7 @@ test('a harness that never answers is given up, one whose page stands already is
   await load(target);
 });
 
-test('the page cache is cleared once for each new origin, and again after a failure', async (t) => {
+test('clears the page cache once for each new origin, and again after a failure', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-cache-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const marker = join(folder, 'http-cache-origin');
@@ -69,7 +69,7 @@ test('the page cache is cleared once for each new origin, and again after a fail
   assert.deepEqual(lines, ['[desktop] stale loopback HTTP cache cleanup failed: busy']);
 });
 
-test('cookies of an earlier launch token go, others stay', async () => {
+test('removes cookies of earlier launch tokens only', async () => {
   const removed: string[] = [];
   const pages = {
     cookies: async () => [{ name: 'ravk-auth-a' }, { name: 'theme' }, { name: 'ravk-auth-b' }],

@@ -15,18 +15,18 @@ import {
 import type { CoreServices } from '../core-services.ts';
 import type { Harness } from '../harness/harness.ts';
 
-/** The strip on top of the window that the system's caption buttons share with the page. */
+/** Height of the strip at the top of the window in which Windows draws the caption buttons. */
 export const WINDOWS_TITLEBAR_HEIGHT = 36;
 
 const HARNESS_COOKIE_PREFIX = 'ravk-auth-';
 
-/** Answers whether the page stands, and nothing newer has taken its place. */
+/** Loads the agent's page. Returns false if a newer draw has replaced this one. */
 export async function loadHarnessPage(
   core: CoreServices,
   harness: Harness,
   page: Page,
   url: string,
-  overtaken: () => boolean,
+  isStale: () => boolean,
 ): Promise<boolean> {
   const { presentedSystem } = core.platform;
   const token = harness.snapshot().authToken;
@@ -34,23 +34,26 @@ export async function loadHarnessPage(
   const marker = join(core.userData, 'http-cache-origin');
   const pages = core.platform.partition(APP_PARTITION);
   await clearStaleLoopbackHttpCache(pages, marker, new URL(url).origin, core.log);
-  if (overtaken()) return false;
+  if (isStale()) return false;
   await clearStaleCookies(core, pages, address, token);
-  if (overtaken()) return false;
+  if (isStale()) return false;
   try {
     await loadWithTimeout(page, address);
   } catch (error) {
-    if (overtaken() || isAbortedNavigationError(error) || harness.url !== url) return false;
+    if (isStale() || isAbortedNavigationError(error) || harness.url !== url) return false;
     throw error;
   }
-  return !overtaken();
+  return !isStale();
 }
 
 export function isAbortedNavigationError(error: unknown): boolean {
   return error instanceof NavigationError && error.code === 'ERR_ABORTED';
 }
 
-/** The address that the window loads: the harness's own, with its launch token and our layout. */
+/**
+ * Returns the address for the window: the harness's, with its launch token and, on Windows, the
+ * parameters for our layout.
+ */
 export function desktopHarnessUrl(
   url: string,
   platform: SystemName,
@@ -68,8 +71,8 @@ export function desktopHarnessUrl(
 }
 
 /**
- * A window that shows a page of the same origin is left as it is, whatever its path. A new launch
- * token takes effect all the same, because the splash was drawn in between.
+ * Returns false if the window already shows a page of the same origin, whatever its path. A new
+ * launch token is still used, because the splash page was shown in between.
  */
 export function shouldLoadHarnessUrl(currentUrl: string, targetUrl: string): boolean {
   const current = URL.parse(currentUrl);
@@ -77,30 +80,36 @@ export function shouldLoadHarnessUrl(currentUrl: string, targetUrl: string): boo
   return !current || !target || current.origin !== target.origin;
 }
 
-/** Rejects also when the harness takes the request and never answers: the splash would stay for ever. */
+/**
+ * Loads a page. Also rejects if the harness accepts the request but never responds, or the splash
+ * page would stay forever.
+ */
 export async function loadWithTimeout(
   page: Pick<Page, 'address' | 'load' | 'stop'>,
   address: string,
   limitMs = 60_000,
 ): Promise<void> {
-  let silent = false;
+  let hasTimedOut = false;
   const limit = awakeTimeout(limitMs);
-  const giveUp = () => {
-    // A page that stands already may go on waiting for its last picture.
-    silent = shouldLoadHarnessUrl(page.address, address);
-    if (silent) page.stop();
+  const onTimeout = () => {
+    // A page that is visible may still wait for its last image.
+    hasTimedOut = shouldLoadHarnessUrl(page.address, address);
+    if (hasTimedOut) page.stop();
   };
-  limit.addEventListener('abort', giveUp);
+  limit.addEventListener('abort', onTimeout);
   try {
     await page.load(address);
   } catch (error) {
-    throw silent ? new NavigationError('ERR_TIMED_OUT', address) : error;
+    throw hasTimedOut ? new NavigationError('ERR_TIMED_OUT', address) : error;
   } finally {
-    limit.removeEventListener('abort', giveUp);
+    limit.removeEventListener('abort', onTimeout);
   }
 }
 
-/** Pages of an earlier harness on another port must not be answered from the page's cache. */
+/**
+ * Clears the HTTP cache if the harness's origin has changed, so that no page of an earlier harness
+ * comes from it.
+ */
 export async function clearStaleLoopbackHttpCache(
   pages: Pick<Partition, 'clearHttpCache'>,
   markerPath: string,
@@ -143,7 +152,10 @@ async function clearStaleCookies(
   }
 }
 
-/** Only the current launch token counts, so what an earlier one left goes. Answers how many went. */
+/**
+ * Removes the cookies of earlier launch tokens, because only the current one is valid. Returns how
+ * many were removed.
+ */
 export async function clearStaleHarnessAuthCookies(
   pages: Pick<Partition, 'cookies' | 'removeCookie'>,
   pageUrl: string,
@@ -159,7 +171,10 @@ export async function clearStaleHarnessAuthCookies(
 
 const INTERFACE = `document.querySelector('${SIDEBAR_SELECTOR}, ${START_SCREEN_SELECTOR}') !== null`;
 
-/** A page that does not answer is left to those who watch over it. */
+/**
+ * Returns false if the page has no interface of the agent. A page that does not respond counts as
+ * true, because `Recovery` takes care of it.
+ */
 export function hasAgentInterface(page: Page): Promise<boolean> {
   return page.evaluate(INTERFACE).then(
     (found) => found !== false,

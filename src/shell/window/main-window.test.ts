@@ -10,14 +10,14 @@ import { createMainWindow } from './main-window.ts';
 const LOGIN = { name: 'login', query: {} } as const;
 const AGENT = 'http://127.0.0.1:1';
 
-/** Takes every listener that this test never calls. */
+/** Adds functions that ignore their arguments for all members that the test does not need. */
 function deaf<Value extends object>(value: Value): Value {
   return new Proxy(value, {
     get: (target, name) => Reflect.get(target, name) ?? (() => () => {}),
   });
 }
 
-/** A main window on a browser that runs, and what it was told to do. */
+/** Opens a main window on a running browser, and records its calls. */
 function openMainWindow(t: TestContext) {
   const folder = folderWith(t, { 'page-bridge.js': '' });
   const done: string[] = [];
@@ -82,7 +82,7 @@ function openMainWindow(t: TestContext) {
   return { core, harness, window, done, close: () => close() };
 }
 
-test('an agent that gets ready behind the sign-in page leaves that page alone', async (t) => {
+test('keeps the sign-in page when the agent becomes ready behind it', async (t) => {
   const { core, harness, window, done } = openMainWindow(t);
   const { windowContent } = core;
   windowContent.put('sign-in', LOGIN);
@@ -96,7 +96,7 @@ test('an agent that gets ready behind the sign-in page leaves that page alone', 
   await t.waitFor(() => assert.deepEqual(done, ['open', 'login', 'agent']));
 });
 
-test('a page that is wanted again is left alone, unless that has stopped it halfway', async (t) => {
+test('does not load the current page again, unless its load was interrupted', async (t) => {
   const { core, window, done } = openMainWindow(t);
   const wantPage = () => core.windowContent.put('launch', { ...LOGIN, isStatic: true });
   wantPage();
@@ -108,7 +108,7 @@ test('a page that is wanted again is left alone, unless that has stopped it half
   assert.deepEqual(done, ['open', 'login', 'login']);
 });
 
-test('a window that the person has closed comes back for what is new, not for what is over', async (t) => {
+test('shows a closed window again for a new page, but not when a page is removed', async (t) => {
   const { core, harness, window, done, close } = openMainWindow(t);
   const { windowContent } = core;
   windowContent.put('launch', LOGIN);
@@ -122,7 +122,7 @@ test('a window that the person has closed comes back for what is new, not for wh
   await t.waitFor(() => assert.equal(window.current?.visible, true));
   assert.deepEqual(done, ['open', 'login', 'open', 'login']);
 
-  // Who asks for the agent gets it in place of the page that told of its failure.
+  // The user asks for the agent and gets it instead of the failure page.
   await window.openHarness();
   assert.equal(done.at(-1), 'agent');
 });

@@ -29,43 +29,46 @@ import { applyWindowChromeTheme, createThemeSync } from './window-chrome.ts';
 import { currentContent, type OwnPage } from './window-content.ts';
 import { MIN_WINDOW_HEIGHT, MIN_WINDOW_WIDTH, WindowStateManager } from './window-state.ts';
 
-/** "automatic" is the app's own doing, "user" a person who asked for the window. */
+/** "automatic" if the app shows the window by itself, "user" if the user has asked for it. */
 export type FocusIntent = 'automatic' | 'user';
 
-/** The one main window. `currentContent` decides what is in it, and the latest draw owns it. */
+/**
+ * The app's main window. `currentContent` decides what it shows. A newer draw replaces one that is
+ * still loading.
+ */
 export interface MainWindow {
-  /** Absent while none is open. */
+  /** Undefined while no window is open. */
   readonly current: DesktopWindow | undefined;
-  /** Settles once a person has had a window before them. */
+  /** Resolves when the window has been visible for the first time. */
   readonly shown: Promise<void>;
   readonly push: SendPush;
-  /** On Windows alone, while a window is open. */
+  /** Only on Windows, while a window is open. */
   readonly windowsMenu: WindowsMenu | undefined;
 
-  /** Brings it forward. One that is not open stays so. */
+  /** Brings an open window to the front. */
   raise(intent: FocusIntent): void;
-  /** With every window that its page has opened. */
+  /** Hides the window, and closes the windows that its page has opened. */
   hide(): void;
 
   /**
-   * Brings the agent's page forward for a person who wants it. One that has failed gets another chance;
-   * whatever else comes before the agent stays.
+   * Shows the agent's page because the user asked for it. Loads it again after a failure. Pages
+   * that come before the agent's, such as the sign-in page, stay.
    */
   openHarness(): Promise<void>;
-  /** The agent's page, whatever else belongs there. Rejects when it does not load. */
+  /** Shows the agent's page even if another page is due. Rejects if it does not load. */
   showHarnessPage(intent: FocusIntent): Promise<void>;
-  /** Told of the window whenever it is a new one. */
+  /** Called for each new main window. */
   onOpened(listener: (window: DesktopWindow) => void): void;
-  /** What the person can press in it with the command key. */
+  /** Actions for keys that the user presses together with the command key. */
   readonly shortcuts: Record<'u' | ',' | 'b', () => void>;
-  /** For a person who starts the app again, and wants to see it. */
+  /** Call when the user starts the app again while it runs. */
   showAgain(): Promise<void>;
-  /** Brings the window forward with the page that it has, or opens one with what belongs there. */
+  /** Brings the window to the front with its current page, or opens a window. */
   restoreMainWindow(): Promise<void>;
 
-  /** The browser under the window has ended. Nothing is drawn before `resume`. */
+  /** Call when the browser has ended. Nothing is drawn until `resume`. */
   suspend(): void;
-  /** The browser is there: shows what belongs there now, unless the person had closed the window. */
+  /** Call when the browser runs. Shows the window unless the user has closed it. */
   resume(): Promise<void>;
 }
 
@@ -78,8 +81,8 @@ export function createMainWindow(
   const { application } = platform;
   const state = new WindowStateManager(core.userData, platform.workAreas);
   const sideWindows = createAgentPopupWindows(core, secure);
-  const keepTheme = createThemeSync(core);
-  const broughtUp = Promise.withResolvers<void>();
+  const followTheme = createThemeSync(core);
+  const firstShown = Promise.withResolvers<void>();
   const openedListeners: ((window: DesktopWindow) => void)[] = [];
   const push: SendPush = (declaration, ...values) => current?.page.push(declaration, ...values);
   const shortcuts = {
@@ -89,23 +92,26 @@ export function createMainWindow(
   };
   let current: DesktopWindow | undefined;
   let windowsMenu: WindowsMenu | undefined;
-  /** No browser is there to show a window: it has not started yet, or has ended. */
+  /** True while no browser runs. */
   let suspended = true;
-  /** The person closed the window, and nothing has brought it up since. */
-  let putAway = false;
-  /** What the window has been given to show: 'agent', or one of the app's own pages, which has loaded whole. */
-  let given = '';
-  /** Raised by every draw: an overtaken draw finds it changed and gives up. */
+  /** True if the user closed the window and nothing has shown it since. */
+  let closedByUser = false;
+  /** What the window has loaded: "agent", or the address of one of the app's own pages. */
+  let loadedContent = '';
+  /** Increased by every draw, so that an older draw notices that it is stale. */
   let navigationVersion = 0;
 
-  /** A person who closes the window while a page is on its way does not want it back with the page. */
-  function closedSinceNow(window: DesktopWindow, intent: FocusIntent): () => boolean {
-    if (intent === 'user') putAway = false;
+  /**
+   * Returns a function that tells whether the user has closed the window since. A page that is
+   * still loading must not bring it back.
+   */
+  function watchForClose(window: DesktopWindow, intent: FocusIntent): () => boolean {
+    if (intent === 'user') closedByUser = false;
     const { visible } = window;
-    return () => putAway || (visible && !window.visible);
+    return () => closedByUser || (visible && !window.visible);
   }
 
-  /** For every window that shows the agent's pages. */
+  /** Sets the rules for every window with pages of the agent. */
   function secure(window: DesktopWindow): void {
     window.page.onDownload((download) => void saveDownload(core, download, window).catch(() => {}));
     secureWindow(window.page, {
@@ -122,21 +128,22 @@ export function createMainWindow(
     recovery.installMainWindowRendererRecovery(window, () => void drawHarnessPage('automatic'));
     window.onClose((event) => {
       core.desktopStorageManager.flushSync();
-      // On Windows the agent goes on working; starting the app again brings the window back.
+      // On Windows, closing the window only hides it, and the agent continues. Starting the app
+      // again shows it.
       if (platform.presentedSystem !== 'win32' || core.quitting()) return;
       event.preventDefault();
-      putAway = true;
+      closedByUser = true;
       window.hide();
     });
     window.onClosed(() => {
       if (current === window) forgetWindow();
       sideWindows.closeAll();
-      putAway = true;
+      closedByUser = true;
     });
     current = window;
     for (const listener of openedListeners) listener(window);
     if (platform.presentedSystem === 'win32') {
-      // What a person waits for comes first.
+      // The menu loads after the first page, because the user waits for that page.
       const stop = window.page.onLoadFinished(() => {
         stop();
         if (current === window) windowsMenu = attachWindowsMenuView(core, window);
@@ -150,12 +157,14 @@ export function createMainWindow(
     windowsMenu = undefined;
   }
 
-  /** A start-up, or a harness that became ready, never takes the keyboard from another application. */
+  /**
+   * Shows the window. On macOS, the app must not take the focus from another application by itself.
+   */
   function raise(intent: FocusIntent): void {
     if (!current || current.destroyed) return;
-    putAway = false;
-    broughtUp.resolve();
-    // It has the keyboard all the same when macOS has made the app the active one.
+    closedByUser = false;
+    firstShown.resolve();
+    // The window has the focus anyway if macOS has activated the app.
     if (platform.presentedSystem === 'darwin' && intent === 'automatic' && !current.focused) {
       current.showInactive();
       return;
@@ -164,7 +173,10 @@ export function createMainWindow(
     current.show();
   }
 
-  /** Stops what the window was loading. The answer tells whether a newer draw has taken it since. */
+  /**
+   * Stops the current load. Returns a function that tells whether a newer draw has replaced this
+   * one.
+   */
   function beginDraw(window: DesktopWindow): () => boolean {
     sideWindows.closeAll();
     navigationVersion += 1;
@@ -173,47 +185,47 @@ export function createMainWindow(
     return () => window.destroyed || version !== navigationVersion;
   }
 
-  /** How every page of the app's own is drawn. */
+  /** Shows one of the app's own pages. */
   async function drawOwnPage(
     { name, query, isStatic = false }: OwnPage,
     intent: FocusIntent,
   ): Promise<void> {
     const window = current ?? create();
     const { page } = window;
-    const closed = closedSinceNow(window, intent);
+    const closed = watchForClose(window, intent);
     const address = ownPageAddress(application, name, query);
-    const stands = isStatic && given === address && page.address === address;
-    // One that is still loading is stopped now, and would stay empty.
-    if (!stands) given = '';
-    const overtaken = beginDraw(window);
-    // Before the page is there to say so itself.
+    const isLoaded = isStatic && loadedContent === address && page.address === address;
+    // `beginDraw` stops a page that is still loading, and it would stay empty.
+    if (!isLoaded) loadedContent = '';
+    const isStale = beginDraw(window);
+    // Applied now, because the page reports its theme only after it has loaded.
     applyWindowChromeTheme(window, windowsMenu, platform.theme.dark);
 
-    if (!stands) {
+    if (!isLoaded) {
       try {
         await page.load(address);
-        if (!overtaken()) given = address;
+        if (!isStale()) loadedContent = address;
         if (isStatic) core.log('[desktop] splash shown');
       } catch (error) {
-        // An overtaken load is never repeated, or it would take the window back.
-        if (!overtaken() && !isAbortedNavigationError(error)) throw error;
+        // A stale load is not repeated, or it would replace the newer page.
+        if (!isStale() && !isAbortedNavigationError(error)) throw error;
       }
     }
-    if (!overtaken() && !closed()) raise(intent);
+    if (!isStale() && !closed()) raise(intent);
   }
 
   async function showHarnessPage(intent: FocusIntent): Promise<void> {
     const { url } = harness;
     if (!url || !core.wall.allows('open the Harness window') || suspended) return;
     const window = current ?? create();
-    const closed = closedSinceNow(window, intent);
-    if (given !== 'agent' || shouldLoadHarnessUrl(window.page.address, url)) {
-      given = 'agent';
+    const closed = watchForClose(window, intent);
+    if (loadedContent !== 'agent' || shouldLoadHarnessUrl(window.page.address, url)) {
+      loadedContent = 'agent';
       recovery.forgetPageErrors();
       const shown = await loadHarnessPage(core, harness, window.page, url, beginDraw(window));
       if (!shown) return;
       recovery.harnessPageLoaded();
-      keepTheme();
+      followTheme();
     }
     recovery.gpuFallback.markHarnessRendered();
     if (!closed() && harness.snapshot().url === url) raise(intent);
@@ -235,22 +247,22 @@ export function createMainWindow(
   }
 
   async function openHarness(): Promise<void> {
-    const failed = core.windowContent.top?.place === 'startup failure';
+    const failed = core.windowContent.top?.slot === 'startup failure';
     if (failed && harness.url && core.wall.admitted) await drawHarnessPage('user');
     else await draw('user');
   }
 
   core.windowContent.onChanged((opens) => {
-    // A page that is taken away brings no window back that the person has closed.
-    if (opens) putAway = false;
+    // Removing a page does not show a window again that the user has closed.
+    if (opens) closedByUser = false;
     if (opens || current) draw('automatic').catch((error) => showUnexpectedError(core, error));
   });
 
   async function restoreMainWindow(): Promise<void> {
-    // It comes up with the browser.
+    // `resume` opens the window when the browser runs.
     if (suspended) return;
     if (current) {
-      // The first page brings it up; without one there is nothing to see.
+      // The window appears with its first page. Before that, it is empty.
       if (current.page.address !== '') raise('user');
       return;
     }
@@ -265,7 +277,7 @@ export function createMainWindow(
     get windowsMenu() {
       return windowsMenu;
     },
-    shown: broughtUp.promise,
+    shown: firstShown.promise,
     push,
     raise,
     hide() {
@@ -278,10 +290,10 @@ export function createMainWindow(
     onOpened: (listener) => void openedListeners.push(listener),
     async showAgain() {
       if (harness.url && core.wall.admitted) {
-        // A link can have led to a place of the harness's where there is no way on.
-        if (current && !(await hasAgentInterface(current.page))) given = '';
+        // A link may have led to a page of the harness that has no navigation.
+        if (current && !(await hasAgentInterface(current.page))) loadedContent = '';
         await openHarness();
-        // Otherwise the page stands before them already.
+        // Otherwise, the user sees the page already.
       } else if (!current?.visible || current.minimized) await restoreMainWindow();
     },
     restoreMainWindow,
@@ -291,12 +303,12 @@ export function createMainWindow(
     },
     async resume() {
       suspended = false;
-      if (!putAway) await draw('automatic');
+      if (!closedByUser) await draw('automatic');
     },
   });
 }
 
-/** With the page bridge in all of its pages, and where the person left the last one. */
+/** Opens the main window at its last position, with the page bridge in all of its pages. */
 function openWindow(
   core: CoreServices,
   windowState: WindowStateManager,

@@ -11,7 +11,7 @@ import type { CoreServices } from '../core-services.ts';
 import type { Harness } from '../harness/harness.ts';
 import { isRunningHarness, type MainWindow } from './main-window.ts';
 
-/** What tells one page from another. */
+/** Data by which a request's sender is recognized. */
 interface SenderContext {
   readonly window: Pick<MainWindow, 'current'>;
   readonly harness: Pick<Harness, 'url'>;
@@ -19,9 +19,12 @@ interface SenderContext {
 
 interface SenderTest {
   passes(context: SenderContext, sender: PageSender): boolean;
-  /** What the refused page is told; {product} is the environment's product name. */
+  /** Error message for a refused page. {product} is the product name. */
   readonly refusal: string;
-  /** The page of the app's own that the request belongs to; another is answered, not refused. */
+  /**
+   * Tests for the one page that may send the request. Other pages get the declared fallback instead
+   * of an error.
+   */
   readonly belongsTo?: (address: string) => boolean;
 }
 
@@ -30,13 +33,13 @@ const mainWindow: SenderTest = {
   refusal: 'This action is only available from the main {product} window.',
 };
 
-/** Nothing but the app loads that page, and only into the menu's own view. */
+/** Only the app loads this page, and only in the menu's view. */
 const windowsMenuPage: SenderTest = {
   passes: (_context, sender) => sender.mainFrame && isWindowsMenuPage(sender.address),
   refusal: 'This action is only available from the Windows application menu.',
 };
 
-/** From the word in a request's declaration to its test and its refusal. */
+/** Tests for the sender rules that page requests declare. */
 const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
   'main-window': mainWindow,
   'shown-page': { ...mainWindow, passes: isShown },
@@ -72,7 +75,10 @@ const SENDER_TESTS: Readonly<Record<PageSenderRule, SenderTest>> = {
   'web-import-page': { ...mainWindow, belongsTo: isWebImportPage },
 };
 
-/** The main window's page, while it shows the running harness or a page of the app's own. */
+/**
+ * Returns true if the sender is the main window's page and shows the running harness or one of the
+ * app's own pages.
+ */
 function isMainWindowPage(context: SenderContext, sender: PageSender): boolean {
   const { address } = sender.page;
   return (
@@ -85,7 +91,10 @@ function isShown(context: SenderContext, { page }: PageSender): boolean {
   return context.window.current?.page === page;
 }
 
-/** Refuses a wrong sender before any handler runs. */
+/**
+ * Creates the registry of page requests. It refuses requests of wrong senders before any handler
+ * runs.
+ */
 export function createPageRequestRegistry(
   { platform, environment }: Pick<CoreServices, 'platform' | 'environment'>,
   context: SenderContext,

@@ -23,7 +23,10 @@ import { DesktopStorageManager } from './page-storage.ts';
 
 const set = (key: string, val: string): DesktopStorageAction => ({ type: 'set', key, val });
 
-/** A store on a profile folder of its own, beside its file and the contexts of its errors. */
+/**
+ * Creates a store with its own profile folder. Also returns its file and the contexts of its
+ * errors.
+ */
 function createStore(t: TestContext, { content }: { readonly content?: string } = {}) {
   const home = mkdtempSync(join(tmpdir(), 'page-storage-'));
   t.after(() => rmSync(home, { recursive: true, force: true }));
@@ -40,7 +43,7 @@ function createStore(t: TestContext, { content }: { readonly content?: string } 
   return { home, profile, file, errors, open, saved };
 }
 
-test('a file is read leniently', (t) => {
+test('accepts unusual content of the storage file', (t) => {
   const cases: readonly (readonly [
     content: string,
     entries: unknown,
@@ -67,7 +70,7 @@ test('a file is read leniently', (t) => {
   }
 });
 
-test('names that mean something to an object are entries like any other', (t) => {
+test('treats names such as "__proto__" as ordinary entries', (t) => {
   const { open } = createStore(t);
   const store = open();
   for (const key of ['__proto__', 'length', '7']) store.applyAction(set(key, 'x'));
@@ -81,7 +84,7 @@ test('names that mean something to an object are entries like any other', (t) =>
   );
 });
 
-test('changes are saved together, a moment after the first', async (t) => {
+test('saves several changes together, a moment after the first', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { open, file, saved } = createStore(t);
   const store = open();
@@ -102,7 +105,7 @@ test('changes are saved together, a moment after the first', async (t) => {
   assert.equal(flush.mock.callCount(), 1, 'a value that was there already is no change');
 });
 
-test('a save that is still being written never wins over a later one', async (t) => {
+test('keeps the result of the latest save when an earlier one finishes after it', async (t) => {
   const { open, profile, saved } = createStore(t);
   const store = open();
   store.applyAction(set('a', 'old'));
@@ -115,7 +118,7 @@ test('a save that is still being written never wins over a later one', async (t)
   assert.deepEqual(readdirSync(profile), ['desktop-storage.json']);
 });
 
-test('a failed save keeps its entries through a launch, until they can be written', async (t) => {
+test('keeps unsaved entries through a launch until they can be written', async (t) => {
   const { open, home, profile, errors, saved } = createStore(t);
   const store = open();
   writeFileSync(join(home, 'profiles'), 'in the way');
@@ -129,7 +132,7 @@ test('a failed save keeps its entries through a launch, until they can be writte
   assert.deepEqual(saved(), [['a', '1']]);
 });
 
-test('a file that cannot be read is never written over', (t) => {
+test('never overwrites a file that it could not read', (t) => {
   const passing = createStore(t);
   mkdirSync(passing.file, { recursive: true });
   const store = passing.open();
@@ -152,7 +155,7 @@ test('a file that cannot be read is never written over', (t) => {
   assert.equal(readFileSync(join(damaged.profile, kept), 'utf8'), '{"a": "1');
 });
 
-test('after an erasure nothing brings the deleted folder back until the next launch', async (t) => {
+test('does not create an erased folder again before the next launch', async (t) => {
   const { open, home, profile, saved } = createStore(t, { content: '{"a": "1"}' });
   const store = open();
   store.applyAction(set('b', '2'));
@@ -171,7 +174,7 @@ test('after an erasure nothing brings the deleted folder back until the next lau
   assert.deepEqual(saved(), [['c', '4']]);
 });
 
-test('a page whose harness has just ended can still save what a person has written, and do no more', (t) => {
+test("lets a page whose harness has ended save the user's text, and nothing else", (t) => {
   const store = createStore(t).open();
   const page = { address: 'http://127.0.0.1:43129/' };
   const handlers = new Map<string, PageRequestHandler>();

@@ -15,19 +15,25 @@ export interface DesktopStorageOptions {
   ) => void;
 }
 
-/** Delay from the first unsaved change to its save, which later changes do not prolong. */
+/** Delay from the first unsaved change to the save. Later changes do not extend it. */
 const SAVE_DELAY_MS = 200;
 
-/** The local storage that all pages of the main window share, whatever their origin, in one file. */
+/**
+ * Local storage that all pages of the main window share, whatever their origin. It is kept in one
+ * file.
+ */
 export class DesktopStorageManager {
   readonly #onError: DesktopStorageOptions['onError'];
   #path: string;
   #entries = new Map<string, string>();
-  /** Every change has a number; what is on disk holds all changes up to `#saved`. */
+  /** Number of the latest change. The file contains all changes up to `#saved`. */
   #changed = 0;
   #saved = 0;
   #timer: NodeJS.Timeout | undefined;
-  /** Set when the file could not be read: what has changed since, to be done again on its entries. */
+  /**
+   * Changes since the file could not be read. They are applied again when it can be read. Undefined
+   * if it was read.
+   */
   #sinceFailedLoad: DesktopStorageAction[] | undefined;
   #erased = false;
 
@@ -37,7 +43,7 @@ export class DesktopStorageManager {
     this.#load();
   }
 
-  /** In the order in which the pages first set them. */
+  /** Returns the entries in the order in which pages first set them. */
   entries(): readonly StorageEntry[] {
     return [...this.#entries];
   }
@@ -51,7 +57,10 @@ export class DesktopStorageManager {
     this.#timer ??= setTimeout(() => void this.flush(), SAVE_DELAY_MS);
   }
 
-  /** Before each launch: what the home's maintenance changed is read, what is unsaved is written. */
+  /**
+   * Call before each launch. Saves pending changes and reads the file again, because a migration
+   * may have changed it.
+   */
   switchProfile(profileDirectory: string): void {
     this.flushSync();
     this.#erased = false;
@@ -64,8 +73,8 @@ export class DesktopStorageManager {
   }
 
   /**
-   * Forgets everything, and until the next `switchProfile` also every change that a page still
-   * makes: a save would bring back the folder that is about to be deleted.
+   * Deletes all entries, and ignores changes until the next `switchProfile`. A save would create
+   * the folder again that is about to be deleted.
    */
   erase(): void {
     this.#entries.clear();
@@ -83,7 +92,7 @@ export class DesktopStorageManager {
     const temporary = `${path}.${randomUUID()}.tmp`;
     try {
       await writeFile(temporary, this.#prepareFile(), { mode: 0o600, flag: 'wx' });
-      // A save that began later may be on disk already.
+      // A later save may have finished first.
       if (changed > this.#saved) {
         renameWithRetrySync(temporary, path);
         this.#saved = changed;
@@ -91,7 +100,7 @@ export class DesktopStorageManager {
     } catch (error) {
       this.#onError(error, 'async-flush');
     }
-    // Where nothing can be written, nothing can be deleted either.
+    // The file cannot be removed if the folder is read-only.
     await rm(temporary, { force: true }).catch(() => undefined);
   }
 
@@ -128,7 +137,10 @@ export class DesktopStorageManager {
     }
   }
 
-  /** The file may be readable by now; a damaged one is kept beside the new one. */
+  /**
+   * Reads the file again and applies the changes since then. Keeps a damaged file under another
+   * name.
+   */
   #recover(changes: readonly DesktopStorageAction[]): void {
     try {
       const entries = readEntries(this.#path);
@@ -150,7 +162,7 @@ export function parseStorageAction(value: unknown): DesktopStorageAction | undef
   return type === 'set' && typeof val === 'string' ? { type, key, val } : undefined;
 }
 
-/** Answers whether anything is different now. */
+/** Applies a change. Returns false if it changes nothing. */
 function apply(entries: Map<string, string>, action: DesktopStorageAction): boolean {
   switch (action.type) {
     case 'set':
@@ -167,7 +179,10 @@ function apply(entries: Map<string, string>, action: DesktopStorageAction): bool
   }
 }
 
-/** A person or an older version may have written anything into the file. */
+/**
+ * Returns the entries. Accepts any JSON object, because users and older versions may have edited
+ * the file.
+ */
 function readEntries(path: string): Map<string, string> {
   const value: unknown = JSON.parse(readText(path).trim() || '{}');
   if (!isRecord(value)) return new Map();

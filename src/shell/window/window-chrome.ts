@@ -6,7 +6,7 @@ import type { WindowsMenu } from '../menus/windows-menu.ts';
 import { ravkHomePath } from '../paths.ts';
 import { harnessThemePreference } from '../preferences.ts';
 
-/** Lets what is around a page look as the page does. */
+/** Applies a page's theme to the window's frame and to the menu. */
 export function applyWindowChromeTheme(
   window: DesktopWindow,
   menu: WindowsMenu | undefined,
@@ -18,8 +18,8 @@ export function applyWindowChromeTheme(
 }
 
 /**
- * The person chooses the theme on the agent's page, which keeps it in the harness's home. Whoever calls
- * the answer has just found that home in order.
+ * Follows the theme that the user chooses in the agent's page. The returned function starts
+ * watching the harness's home. Call it when the home is ready.
  */
 export function createThemeSync(core: CoreServices): () => void {
   let stop = () => {};

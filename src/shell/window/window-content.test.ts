@@ -5,7 +5,7 @@ import { type ContentSlot, currentContent, type OwnPage } from './window-content
 
 const pageOf = (locale: string): OwnPage => ({ name: 'login', query: { locale } });
 
-test('the window shows the most urgent page, then the agent, then that it is on its way', () => {
+test('shows the page with the highest priority, else the agent, else the splash page', () => {
   const core = createTestCoreServices({});
   const { windowContent, wall } = core;
   const harness = { url: undefined as string | undefined };
@@ -31,16 +31,16 @@ test('the window shows the most urgent page, then the agent, then that it is on 
   assert.notEqual(shown(), 'agent');
 });
 
-test('the window hears only of what a person sees', () => {
+test('reports only changes of the visible page', () => {
   const { windowContent } = createTestCoreServices({});
   const heard: (readonly [opens: boolean, place: ContentSlot | undefined])[] = [];
-  windowContent.onChanged((opens) => heard.push([opens, windowContent.top?.place]));
+  windowContent.onChanged((opens) => heard.push([opens, windowContent.top?.slot]));
   windowContent.put('sign-in', pageOf('en'));
   windowContent.put('launch', pageOf('en'));
   windowContent.clear('launch');
   windowContent.clear('startup failure');
   assert.deepEqual(heard, [[true, 'sign-in']]);
-  // The same place, and another page.
+  // The same slot gets another page.
   windowContent.put('sign-in', pageOf('zh'));
   windowContent.clear('sign-in');
   assert.deepEqual(heard.slice(1), [

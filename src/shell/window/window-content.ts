@@ -2,30 +2,30 @@ import type { CoreServices } from '../core-services.ts';
 import { harnessThemePreference } from '../preferences.ts';
 import { iconName } from '../process/installation.ts';
 
-/** One of the app's own pages, with what it is told. */
+/** One of the app's own pages, with its parameters. */
 export interface OwnPage {
   readonly name: 'splash' | 'login' | 'web-import';
   readonly query: Readonly<Record<string, string>>;
-  /** The same address always shows the same, so a window that has it is left as it is. */
+  /** True if the page depends only on its address, so that it need not be loaded again. */
   readonly isStatic?: boolean;
 }
 
 /**
- * Who may have a page before the agent's, the most urgent first. A "launch" brings up a harness; an "entry"
- * lasts from a sign-in until it is known what the person gets to see.
+ * Reasons to show a page instead of the agent's, by priority. "launch" lasts until a harness is
+ * ready, "entry" from a sign-in until the user's next page is known.
  */
 const CONTENT_SLOTS = ['import question', 'startup failure', 'sign-in', 'launch', 'entry'] as const;
 export type ContentSlot = (typeof CONTENT_SLOTS)[number];
 
-/** The pages that the main window has to show before the agent. */
+/** Pages that the main window shows instead of the agent's. */
 export interface WindowContent {
-  /** The most urgent place that has a page. */
-  readonly top: { readonly place: ContentSlot; readonly page: OwnPage } | undefined;
-  put(place: ContentSlot, page: OwnPage): void;
-  clear(place: ContentSlot): void;
+  /** The page with the highest priority. */
+  readonly top: { readonly slot: ContentSlot; readonly page: OwnPage } | undefined;
+  put(slot: ContentSlot, page: OwnPage): void;
+  clear(slot: ContentSlot): void;
   /**
-   * Told when the first page is another one, and for nothing less: whoever draws a page once more takes
-   * it from under a person's click. `opens`: it was put there, so there is something new to see.
+   * Called when the top page has changed, and only then: loading a page again could swallow a
+   * user's click. `opens` is true if a page was added.
    */
   onChanged(listener: (opens: boolean) => void): void;
 }
@@ -35,9 +35,9 @@ export function createWindowContent(): WindowContent {
   const listeners: ((opens: boolean) => void)[] = [];
 
   function first() {
-    for (const place of CONTENT_SLOTS) {
-      const page = pages.get(place);
-      if (page) return { place, page };
+    for (const slot of CONTENT_SLOTS) {
+      const page = pages.get(slot);
+      if (page) return { slot, page };
     }
     return undefined;
   }
@@ -53,8 +53,8 @@ export function createWindowContent(): WindowContent {
     get top() {
       return first();
     },
-    put: (place, page) => change(true, () => pages.set(place, page)),
-    clear: (place) => change(false, () => pages.delete(place)),
+    put: (slot, page) => change(true, () => pages.set(slot, page)),
+    clear: (slot) => change(false, () => pages.delete(slot)),
     onChanged: (listener) => void listeners.push(listener),
   });
 }
@@ -69,7 +69,7 @@ export function currentContent(
   return harness.url && wall.admitted ? 'agent' : splashPage(core, 'starting');
 }
 
-/** What the person waits for: the agent, a copy of what they have, or the end of their session. */
+/** Returns the splash page for a start, a backup of the harness's home, or a sign-out. */
 export function splashPage(
   core: CoreServices,
   progress: 'starting' | 'backing-up' | 'leaving',
@@ -84,7 +84,10 @@ export function failurePage(core: CoreServices): OwnPage {
   return { name: 'splash', query };
 }
 
-/** In the harness's theme, which belongs to the person who is about to go there. */
+/**
+ * Returns a page that gets its state in its address. It has the theme that the user chose in the
+ * agent's page.
+ */
 export function pageWithState(
   core: CoreServices,
   name: 'login' | 'web-import',

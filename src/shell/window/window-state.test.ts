@@ -7,7 +7,7 @@ import { WindowStateManager } from './window-state.ts';
 
 const workArea = { x: 0, y: 25, width: 1920, height: 1055 };
 
-test('a stored window reopens as it was, unless it would be too small or out of sight', (t) => {
+test('opens the window as the user left it, unless it would be too small or outside the screen', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-window-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const open = (stored: string) => {

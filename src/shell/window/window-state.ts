@@ -4,7 +4,9 @@ import { isFiniteNumber } from '../../common/records.ts';
 import type { Bounds, DesktopWindow } from '../../platform/index.ts';
 
 export interface WindowState {
-  /** Of the window when it is neither maximised nor minimised nor full screen; so are x and y. */
+  /**
+   * Size and position of the window while it is neither maximized, minimized nor in full screen.
+   */
   readonly width: number;
   readonly height: number;
   readonly x?: number;
@@ -19,11 +21,14 @@ export const MIN_WINDOW_WIDTH = 900;
 export const MIN_WINDOW_HEIGHT = 640;
 
 const SAVE_DELAY_MS = 400;
-/** How far the corner may lie outside a work area, and how much of the window must lie inside. */
+/**
+ * A saved position counts if the window's corner is at most this far outside a work area, and this
+ * much of the window is inside.
+ */
 const OUTSIDE_MARGIN = 50;
 const VISIBLE_PART = 100;
 
-/** The main window reopens where and how the person left it. */
+/** Saves the main window's size, position and zoom, so that it opens as the user left it. */
 export class WindowStateManager {
   readonly #path: string;
   readonly #workAreas: () => readonly Bounds[];
@@ -40,11 +45,11 @@ export class WindowStateManager {
     return this.#state;
   }
 
-  /** The size to open with, and the position when the window can still be seen there. */
+  /** Returns the size for a new window, and its last position if it would be visible there. */
   validateBounds(state: WindowState): Pick<WindowState, 'width' | 'height' | 'x' | 'y'> {
     const { x, y } = state;
     const areas = this.#workAreas();
-    // No window opens that is larger than the system can draw.
+    // A window that is larger than the system can draw would not open.
     const size = {
       width: Math.min(state.width, longest(areas, 'width') || DEFAULT_WINDOW_WIDTH),
       height: Math.min(state.height, longest(areas, 'height') || DEFAULT_WINDOW_HEIGHT),
@@ -57,7 +62,7 @@ export class WindowStateManager {
   track(window: DesktopWindow): void {
     window.onBoundsChanged(() => {
       const { maximized, minimized, fullScreen, bounds } = window;
-      // A busy system tells of a new state some time after the size that comes with it.
+      // A busy system reports "maximized" some time after the new size.
       const wholeScreen = this.#workAreas().some((area) => covers(bounds, area));
       const normal = !maximized && !minimized && !fullScreen && !wholeScreen;
       this.#change({ ...(normal ? bounds : {}), isMaximized: maximized });
@@ -106,7 +111,7 @@ function covers({ width, height }: Bounds, area: Bounds): boolean {
   return width >= area.width && height >= area.height;
 }
 
-/** Without a readable file the window opens as at the first start. */
+/** Returns the saved state, or the defaults of a first start if the file cannot be read. */
 function readWindowState(path: string): WindowState {
   const { width, height, x, y, isMaximized, zoomLevel } = readJsonObject(path) ?? {};
   return {
