@@ -6,19 +6,19 @@ import { deskLogFilePath } from '../paths.ts';
 import { desktopServiceStateDir } from './crash-report.ts';
 import { DesktopService } from './desktop-service.ts';
 
-/** Writes down the crashes of an installed app, so that a person can hand them to support. */
+/** Records the crashes of an installed app, so that the user can send them to support. */
 export interface CrashCapture {
-  /** On every change of the harness; `attempt` counts its starts. */
+  /** Call for each change of the harness's state. `attempt` is the number of its start. */
   runtimeChanged(snapshot: HarnessSnapshot, flushLog: () => Promise<void>, attempt: number): void;
   startupFailed(error: unknown): void;
-  /** The process ends now, and nothing is wrong. Every quit request says so by itself. */
+  /** Call before the process ends as intended. A quit request does this by itself. */
   markCleanExit(): void;
 }
 
-/** No reason to think of a crash. */
+/** Reasons for the end of a process that are not crashes. */
 const EXPECTED_ENDS = ['clean-exit', 'killed'];
 
-/** A run from the sources has none, and neither has one that can keep nothing. */
+/** Returns undefined for a development build, and if nothing can be saved. */
 export function initializeDesktopService(platform: Platform): CrashCapture | undefined {
   const { application, presentedSystem } = platform;
   // Crash records exist for macOS and Windows only.
@@ -35,7 +35,7 @@ export function initializeDesktopService(platform: Platform): CrashCapture | und
       application,
       service,
       processEvents: process,
-      // An error's message may say what nobody is to read.
+      // Logs only the error's class, because its message may contain private data.
       onError: (error) => console.error(`[desktop-service] ${errorClassOf(error)}`),
     });
   } catch (error) {
@@ -59,7 +59,7 @@ export function attachDiagnostics({
   let previousAttempt = -1;
   let wasReady = false;
 
-  /** What goes wrong here must not harm the app. */
+  /** Errors in the crash records must not harm the app. */
   function guarded(work: () => void): void {
     try {
       work();
@@ -81,7 +81,7 @@ export function attachDiagnostics({
   const markCleanExit = () => guarded(() => service.markCleanExit());
 
   guarded(() => service.beginSession());
-  // Watched only: whoever handles the error does so as ever.
+  // Only observes the error. Its usual handler still runs.
   processEvents.on('uncaughtExceptionMonitor', (error) =>
     guarded(() => service.captureFatal(error)),
   );
@@ -96,10 +96,10 @@ export function attachDiagnostics({
       previousPhase = phase;
       previousAttempt = attempt;
       if (phase !== 'failed' || !isNew) return;
-      // A refused backup ends a launch before it is one, and the harness before it went well.
+      // A refused backup is not a crash of the harness that ran before.
       const crashed = wasReady && failureReason !== 'backup-refused';
       const capture = () => service.capture(crashed ? 'harness-crash' : 'startup-failure', message);
-      // With the harness's last words.
+      // The record includes the harness's last output.
       void flushLog()
         .catch(onError)
         .then(() => guarded(capture));

@@ -1,18 +1,18 @@
 import { join } from 'node:path';
 
-/** One crash as it is kept on this computer. Nothing sends it anywhere; a person can export it. */
+/** Record of one crash on this computer. It is never sent anywhere, but the user can export it. */
 export interface CrashReport {
   readonly eventId: string;
   readonly installationId: string;
-  /** The app's. */
+  /** Version of the app. */
   readonly version: string;
   readonly platform: CrashPlatform;
   readonly kind: CrashKind;
   readonly occurredAt: string;
-  /** Tells the order, which the files' times are too coarse for. */
+  /** Order of the records, because their files' times are too coarse for it. */
   readonly sequence: number;
   readonly message: string;
-  /** The last lines of the app's log. */
+  /** Last lines of the app's log. */
   readonly lines: readonly string[];
   readonly logStatus: 'ok' | 'truncated' | 'missing' | 'unreadable';
 }
@@ -24,7 +24,7 @@ export type CrashKind =
 
 const UUID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
 
-/** Where the app keeps what it knows of its own crashes. */
+/** Returns the folder with the data about the app's own crashes. */
 export function desktopServiceStateDir(userData: string): string {
   return join(userData, 'desktop-service');
 }
@@ -41,7 +41,9 @@ export function isUuid(text: unknown): text is string {
   return typeof text === 'string' && UUID.test(text);
 }
 
-/** Other files in the folder are never read, and never removed. */
+/**
+ * Returns true for the name of a crash record. Other files in the folder are never read or removed.
+ */
 export function isCrashReportFileName(name: string): boolean {
   return name.endsWith('.json') && isUuid(name.slice(0, -'.json'.length));
 }

@@ -16,11 +16,11 @@ import {
 } from './crash-report.ts';
 
 export interface DesktopServiceOptions {
-  /** Where it keeps all of its files. */
+  /** Folder for all files of this service. */
   readonly stateDir: string;
   readonly logPath: string;
   readonly version: string;
-  /** The system's name and the processor's, as the runtime has them. */
+  /** Name of the operating system, as Node.js reports it. So is `arch`, the processor's name. */
   readonly platform: string;
   readonly arch: string;
 }
@@ -30,17 +30,17 @@ const LONGEST_MESSAGE = 4000;
 const LOG_LINES = 100;
 const LONGEST_LINE = 2000;
 
-/** Keeps the latest crashes of an installed app, each with the end of its log. */
+/** Saves the latest crashes of an installed app, each with the end of its log. */
 export class DesktopService {
   readonly #options: DesktopServiceOptions;
   readonly #platform: CrashPlatform;
   readonly #installationId: string;
   readonly #outbox: string;
-  /** Stands there while a session runs, and after one that has not ended well. */
+  /** File that exists while a session runs, and after a session that ended unexpectedly. */
   readonly #marker: string;
   #sessionId = randomUUID();
 
-  /** Throws where nothing can be kept. */
+  /** Throws if the folder cannot be written, or if the version is invalid. */
   constructor(options: DesktopServiceOptions) {
     this.#options = options;
     this.#platform = desktopPlatform(options.platform, options.arch);
@@ -64,7 +64,7 @@ export class DesktopService {
     rmSync(this.#marker, { force: true });
   }
 
-  /** The app's own end, of which there is one in a session. */
+  /** Saves the crash of the app's own process. A session has only one. */
   captureFatal(error: unknown): void {
     this.capture('main-crash', describeWithStack(error), this.#sessionId);
   }
@@ -89,7 +89,7 @@ export class DesktopService {
     } satisfies CrashReport);
   }
 
-  /** The oldest first; those that cannot be read come before all others. */
+  /** Returns the records from the oldest to the newest. Unreadable ones come first. */
   #ordered() {
     return readdirSync(this.#outbox, { withFileTypes: true })
       .filter((entry) => entry.isFile() && isCrashReportFileName(entry.name))

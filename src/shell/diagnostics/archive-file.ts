@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { renameWithRetry } from '../../common/atomic-files.ts';
 
-/** Why the archive is not where the person wanted it. */
+/** Reason why the archive could not be saved. */
 export type DiagnosticsProblem =
   'dialog' | 'no-permission' | 'disk-full' | 'read-only' | 'folder-missing' | 'other';
 
@@ -21,7 +21,7 @@ export function writeProblem(code: string | undefined): DiagnosticsProblem {
   return PROBLEMS.get(code) ?? 'other';
 }
 
-/** With the local time, by which a person remembers. */
+/** Returns a file name with the local time, which users recognize. */
 export function diagnosticsFileName(productName: string, moment: Date): string {
   const two = (value: number) => String(value).padStart(2, '0');
   const date = [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join('');
@@ -29,7 +29,7 @@ export function diagnosticsFileName(productName: string, moment: Date): string {
   return `${productName.replace(/[^\w.-]+/g, '-')}-diagnostics-${date}-${time}.zip`;
 }
 
-/** An earlier file of that name stays as it was until the new one is whole. */
+/** Replaces the file only when the new one is complete. */
 export async function writeAtomically(path: string, bytes: Uint8Array): Promise<void> {
   const partial = join(dirname(path), `.${basename(path)}.${randomUUID()}.partial`);
   try {

@@ -9,7 +9,7 @@ import { type Redaction, redactDiagnosticText } from './redaction.ts';
 import { newestStartupLogs } from './startup-logs.ts';
 import type { ZipEntry } from './zip.ts';
 
-/** Where the person asked for the archive, and what they saw of the harness then. */
+/** Where the user started the export, and the state of the harness at that time. */
 export interface DiagnosticsStage {
   readonly entryPoint: 'help-menu' | 'startup-failure-page';
   readonly failure?: Pick<StartupFailureCause, 'kind' | 'message'>;
@@ -19,7 +19,7 @@ export interface DiagnosticsStage {
 
 export interface DiagnosticsSources extends Redaction {
   readonly deskLogPath: string;
-  /** Where the harness writes what happens at its starts. */
+  /** Folder with the logs of the harness's starts. */
   readonly harnessLogDir: string;
   readonly crashReportDir: string;
   readonly versions: Readonly<Record<string, string | undefined>>;
@@ -31,8 +31,8 @@ const STARTUP_LOG_LINES = 300;
 const LONGEST_LINE = 4_000;
 
 /**
- * What the archive holds, the summary first. A source that cannot be read is left out, and the summary
- * says so.
+ * Returns the files for the archive, the summary first. The summary lists sources that could not be
+ * read.
  */
 export async function collectDiagnostics(
   sources: DiagnosticsSources,
@@ -46,7 +46,7 @@ export async function collectDiagnostics(
   function addLog(path: string, count: number, name: string) {
     const { lines, ...outcome } = tailFile(path, count);
     if (outcome.status === 'ok') {
-      // Cut only now: half a secret has no form by which it could be known.
+      // Long lines are cut after the redaction, because a part of a secret would not be recognized.
       const clean = redact(lines.join('\n')).split('\n');
       entries.push({
         name,

@@ -5,7 +5,7 @@ import { isText, parseJsonObject, serialize } from '../../common/records.ts';
 import { isCrashReportFileName } from '../crash/crash-report.ts';
 import { newestEntries, newestFirst } from './newest-entries.ts';
 
-/** A crash record, or why it is not in the archive. */
+/** Text of a crash record, or the reason why it is missing in the archive. */
 export type CrashRecord = { readonly name: string } & SmallFile;
 
 type SmallFile =
@@ -16,9 +16,9 @@ type SmallFile =
 export interface CrashRecords {
   readonly status: 'ok' | 'empty' | 'missing' | 'unreadable';
   readonly error?: string;
-  /** How many the folder holds. */
+  /** Number of records in the folder. */
   readonly total: number;
-  /** The newest of them. */
+  /** The newest records. */
   readonly entries: readonly CrashRecord[];
 }
 
@@ -40,7 +40,7 @@ export async function newestCrashReports(folder: string): Promise<CrashRecords> 
   return { status: 'ok', total, entries: newest.map(({ record }) => record) };
 }
 
-/** A record keeps its form: only the texts in it are redacted. */
+/** Redacts only the texts in a record, so that it stays valid JSON. */
 export function redactCrashReport(text: string, redact: (text: string) => string): string {
   try {
     return serialize(JSON.parse(text, (_key, value) => (isText(value) ? redact(value) : value)));

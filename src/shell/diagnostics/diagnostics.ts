@@ -13,11 +13,14 @@ import type { DiagnosticsSources } from './collect.ts';
 import { createDiagnosticsExporter, type DiagnosticsExportResult } from './exporter.ts';
 import { describeDiagnosticsExport } from './texts.ts';
 
-/** The archive that a person hands to support when something went wrong. */
+/** Exports an archive with diagnostics that the user can send to support. */
 export interface Diagnostics {
-  /** Answers what the page is to say of it. */
+  /** Exports the diagnostics and returns the message for the startup failure page. */
   exportFromFailurePage(cause: StartupFailureCause): Promise<ActionOutcome>;
-  /** For a person who asks outside the page: shows them the archive in its folder, or why there is none. */
+  /**
+   * Exports the diagnostics from the menu. Shows the archive in its folder, or the reason if there
+   * is none.
+   */
   exportDiagnosticsFromMenu(): Promise<void>;
 }
 
@@ -50,7 +53,7 @@ export function createDiagnostics(services: AppServices): Diagnostics {
       return describe(result);
     },
     async exportDiagnosticsFromMenu() {
-      // Who chooses it twice is told once.
+      // Two clicks show only one message.
       if (exportingFromMenu) return;
       exportingFromMenu = true;
       const { phase, message } = services.harness.snapshot();
@@ -60,7 +63,7 @@ export function createDiagnostics(services: AppServices): Diagnostics {
         runtimeMessage: message,
       });
       exportingFromMenu = false;
-      // Where no file manager can show it, the person is told where it lies.
+      // Shows the archive's path if no file manager can open its folder.
       if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
       const told = describe(result).message;
       if (told) await showProblem(services, told, { owner: services.window.current });

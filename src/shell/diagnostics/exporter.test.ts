@@ -38,7 +38,7 @@ function exporterIn(t: TestContext, files: Readonly<Record<string, string>>) {
   return { folder, log, start };
 }
 
-/** By a program that is not ours. */
+/** Unpacks with an independent program. */
 function unzip(archive: string, ...names: readonly string[]): string {
   return execFileSync('unzip', ['-p', archive, ...names], { encoding: 'utf8' });
 }
@@ -53,7 +53,7 @@ test('writes a standard ZIP file without any secret or part of one', async (t) =
   const record = (day: number, message: string) =>
     JSON.stringify({ occurredAt: `2030-01-${10 + day}T00:00:00.000Z`, sequence: day, message });
   const recordName = (index: number) => `${index}0000000-0000-4000-8000-000000000000.json`;
-  // At each of these places a line or the file is cut.
+  // The export cuts a line or the file at each of these positions.
   const lines = planted.flatMap((text) => [text, `${'x'.repeat(3990 - text.length / 2)} ${text}`]);
   const rest = `${lines.join('\n')}\n`;
   const cutToken = `z ${BRIDGE_TOKEN} `;

@@ -16,25 +16,25 @@ export type DiagnosticsExportResult =
   | {
       readonly status: 'failed';
       readonly problem: DiagnosticsProblem;
-      /** Absent when the person could not choose one. */
+      /** Undefined if the save dialog itself failed. */
       readonly fileName?: string;
-      /** Only where the problem itself says nothing. */
+      /** Error code, if `problem` is "other". */
       readonly code?: string | undefined;
     };
 
 export interface DiagnosticsExporterHost {
-  /** Begins the archive's name. */
+  /** First part of the archive's file name. */
   readonly productName: string;
-  /** Asked at each export: secrets change while the app runs. */
+  /** Called for each export, because secrets change while the app runs. */
   sources(): DiagnosticsSources;
-  /** Answers nothing when the person cancelled. */
+  /** Returns undefined if the user cancelled. */
   chooseSavePath(fileName: string): Promise<string | undefined>;
   readonly log: Log;
   now?(): Date;
 }
 
 export interface DiagnosticsExporter {
-  /** Never rejects. Whoever asks while an export runs gets the result of that one. */
+  /** Exports the diagnostics. Returns the current export if there is one. Never rejects. */
   export(stage: DiagnosticsStage): Promise<DiagnosticsExportResult>;
 }
 

@@ -9,12 +9,12 @@ export interface FolderEntry {
 
 export interface Listing {
   readonly status: 'ok' | 'missing' | 'unreadable';
-  /** Only with "unreadable". */
+  /** Present if the status is "unreadable". */
   readonly error?: string;
   readonly entries: readonly FolderEntry[];
 }
 
-/** The regular files of a folder whose names pass, the newest first. */
+/** Returns the regular files of a folder whose names pass the test, the newest first. */
 export async function newestEntries(
   folder: string,
   wanted: (name: string) => boolean,
@@ -28,7 +28,7 @@ export async function newestEntries(
   }
   const entries: FolderEntry[] = [];
   for (const name of names.filter(wanted)) {
-    // What is gone by now was not meant to stay.
+    // A file can be removed meanwhile.
     const found = await lstat(join(folder, name)).catch(() => undefined);
     if (found?.isFile()) entries.push({ name, modifiedAt: found.mtimeMs });
   }

@@ -1,6 +1,6 @@
-/** What must not leave this computer in a file that a person hands to others. */
+/** Private data that must not be in a file which the user sends to others. */
 export interface Redaction {
-  /** Values that are known to be secret. */
+  /** Known secrets. */
   readonly secrets: readonly string[];
   readonly homeDir?: string | undefined;
 }
@@ -10,8 +10,8 @@ const SHORTEST_SECRET = 8;
 const SHORTEST_HOME = 4;
 
 /**
- * A key, and what stands between it and its value: in a list of headers, a comma. It starts at no other
- * place than a word's start.
+ * Matches a key and the separator before its value, which is a comma in a list of headers. A key
+ * starts only at the start of a word.
  */
 const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|:)|\\*["']\s*,(?=\s*\\*["']))\s*/g;
 const HEADER_KEY = /\b(?:authorization|cookie)$/i;
@@ -20,33 +20,42 @@ const SECRET_KEY =
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
 const COUNT = /^\d+$/;
 
-/** As a command line has it, or a list of its parts. Some write a short one and its value as one word. */
+/**
+ * Matches a command-line option, or an option in a list of arguments. A short option and its value
+ * can be one word.
+ */
 const OPTION = /(?<![\w.-])(?:(--?[\w-]+)(?:[ \t]+|=|\\*["'],\s*(?=\\*["']))|-u)/gi;
-/** Their value is a name with its password. */
+/** Options whose value is a user name with a password. */
 const ACCOUNT_OPTION = /^(?:-\w*u|--(?:proxy-)?user)$/i;
 
-/** A list of values; what was redacted before looks like one, with what may still hang on it. */
+/**
+ * Matches a list of values. Text that was already redacted looks like one, and a rest of the value
+ * may follow it.
+ */
 const LIST = /\[[^\]]*\]?[\w.~+/=%-]*/y;
 const OPENING_QUOTE = /(\\*)(["'`])/y;
-/** To the end of the line or the quotes around the header; the quotes of its own parameters belong to it. */
+/**
+ * Matches up to the end of the line or of the quotes around the header. Quoted parameters belong to
+ * the value.
+ */
 const HEADER_VALUE = /[^\r\n"']*(?:(?<==\\*)"[^"\r\n]*"?[^\r\n"']*)*/y;
 const PLAIN_VALUE = /[^\s,;}&]*/y;
-/** Another option is none. */
+/** Matches an option's value. The next option is not a value. */
 const OPTION_VALUE = /(?!-)[^\s"']*/y;
 
 /**
- * Takes secrets, account names and the person's folder out of a text. It is made for texts of a
- * megabyte that anybody may have written: nothing here looks at a character more than a few times.
+ * Removes secrets, account names and the user's home folder from a text. Runs in linear time,
+ * because the text can be a megabyte long and come from anywhere.
  */
 export function redactDiagnosticText(text: string, { secrets, homeDir }: Redaction): string {
-  // The longest first: one may be the beginning of another.
+  // Long secrets come first, because a short one may be the start of another.
   const known = secrets
     .filter((secret) => secret.length >= SHORTEST_SECRET)
     .toSorted((a, b) => b.length - a.length);
   const withoutKnown = known.reduce((rest, secret) => rest.replaceAll(secret, REDACTED), text);
   const home = homePattern(homeDir ?? '');
   const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
-  // Private keys go first: what stands before their first blank would pass for the whole value.
+  // Private keys come first, or only their first word would be removed as a value.
   return [
     redactPrivateKeys,
     redactAddresses,
@@ -57,7 +66,10 @@ export function redactDiagnosticText(text: string, { secrets, homeDir }: Redacti
   ].reduce((rest, step) => step(rest), withoutHome);
 }
 
-/** On Windows a path is also written with doubled and with forward slashes, in any letter case. */
+/**
+ * Matches the home folder. On Windows, paths also appear with doubled or forward slashes, and in
+ * any letter case.
+ */
 function homePattern(homeDir: string): RegExp | undefined {
   const home = homeDir.replace(/(?<![\\/])[\\/]+$/, '');
   if (home.length < SHORTEST_HOME) return undefined;
@@ -69,7 +81,9 @@ function homePattern(homeDir: string): RegExp | undefined {
   return new RegExp(`(?:${pattern})(?![\\p{L}\\p{N}_.-])`, windows ? 'giu' : 'gu');
 }
 
-/** Up to the line that ends one, or as far as a long one goes where that line is missing. */
+/**
+ * Removes private keys up to their last line, or the length of a long key if that line is missing.
+ */
 function redactPrivateKeys(text: string): string {
   return text.replace(
     /(-----BEGIN [A-Z ]{0,20}PRIVATE KEY(?: BLOCK)?-----)(?:(?!-----)[\s\S]){1,8000}/g,
@@ -84,7 +98,7 @@ function redactAddresses(text: string): string {
       .replace(/([?&#]([\w.-]+)=)[^&\s"'#<>]+/g, (whole, start: string, name: string) =>
         SECRET_PARAMETER.test(name) ? `${start}${REDACTED}` : whole,
       )
-      // A token may stand there alone, as a name.
+      // A token can be in place of the user name, without a password.
       .replace(/(?<=\w):\/\/[^\s/]+@/g, `://${REDACTED}@`)
   );
 }
@@ -100,7 +114,7 @@ function redactOptions(text: string): string {
   });
 }
 
-/** Headers whole, and every value whose key says that it is secret. */
+/** Removes whole headers, and values whose key names a secret. */
 function redactNamedValues(text: string): string {
   return redactValues(text, KEY, (key = '', from) => {
     const isHeader = HEADER_KEY.test(key);
@@ -109,7 +123,7 @@ function redactNamedValues(text: string): string {
   });
 }
 
-/** `secretBehind` answers what may be secret of that which follows a key. */
+/** Redacts the values of keys. `secretBehind` returns the part after a key that may be secret. */
 function redactValues(
   text: string,
   keys: RegExp,
@@ -132,7 +146,7 @@ function redactValues(
   return result + text.slice(copied);
 }
 
-/** A number of tokens is no secret, and neither is one of tests that pass. */
+/** Returns true for numbers such as "tokens: 512" or "pass 12", which are not secret. */
 function isCount(key = '', value: string): boolean {
   return /token|^pass$/i.test(key) && COUNT.test(value);
 }
@@ -154,8 +168,8 @@ function findValue(text: string, from: number, plain: RegExp): Span {
 }
 
 /**
- * The end of a quoted text, or of its line. In JSON within JSON the quotes are escaped themselves, and
- * those inside the text once more.
+ * Returns the end of a quoted text or of its line. In nested JSON, the quotes are escaped, and
+ * quotes inside the text once more.
  */
 function findClosingQuote(text: string, start: number, quote: string, escapes: number): number {
   let backslashes = 0;
@@ -173,7 +187,7 @@ function endOf(pattern: RegExp, text: string, from: number): number | undefined 
   return pattern.test(text) ? pattern.lastIndex : undefined;
 }
 
-/** By how they begin. */
+/** Matches tokens with a known prefix. */
 const TOKEN =
   /\b(?:sk-[\w-]{8,}|gh[a-z]_\w{16,}|github_pat_\w{16,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{8,}|(?:npm|hf|[rs]k_live)_\w{20,}|AIza[\w-]{30,}|A[KS]IA[A-Z\d]{16}\b)/g;
 
@@ -181,7 +195,7 @@ function redactTokens(text: string): string {
   return (
     text
       .replace(TOKEN, REDACTED)
-      // The second form passes over what is no token, so that no part of it is tried again.
+      // The second alternative skips other words, so that no part of them is tested again.
       .replace(/\beyJ(?:([\w-]{8,}\.[\w-]{8,}\.[\w-]{8,})|[\w-]*)/g, (whole, token?: string) =>
         token === undefined ? whole : REDACTED,
       )

@@ -40,7 +40,7 @@ const problemTexts: Readonly<Record<DiagnosticsProblem, Bilingual>> = {
   },
 };
 
-/** What the person is told of an export; nothing when they cancelled it themselves. */
+/** Returns the message about an export. It has no text if the user cancelled. */
 export function describeDiagnosticsExport(
   result: DiagnosticsExportResult,
   locale: Language,
@@ -60,7 +60,7 @@ export function describeDiagnosticsExport(
   return { ok: false, message: fill(texts.failed, '{reason}', told), tone: 'error' };
 }
 
-/** As it stands: a file may be called "$&". */
+/** Inserts a value literally, because a file name may contain "$&". */
 function fill(text: string, place: string, value: string): string {
   return text.replace(place, () => value);
 }

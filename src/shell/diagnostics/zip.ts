@@ -3,14 +3,14 @@ import { crc32, deflateRaw } from 'node:zlib';
 import { DEFLATED, type PackedEntry, packZip } from '../../common/zip.ts';
 
 export interface ZipEntry {
-  /** With "/" between folders. */
+  /** Path in the archive, with "/" between folders. */
   readonly name: string;
   readonly text: string;
 }
 
 const compress = promisify(deflateRaw);
 
-/** A ZIP archive of texts. All of it stands in memory, so it is for small ones. */
+/** Creates a ZIP archive in memory, so it is only for small texts. */
 export async function createZip(entries: readonly ZipEntry[], modified: Date): Promise<Buffer> {
   const packed: PackedEntry[] = [];
   for (const { name, text } of entries) {

@@ -8,7 +8,7 @@ import type { GraphicsLevel, LostProcess } from '../../platform/index.ts';
 import { createGpuFallback } from './gpu-fallback.ts';
 import { parseGpuFallbackState } from './gpu-ladder.ts';
 
-/** A computer on which the app starts again and again. */
+/** Simulates a computer on which the app starts several times. */
 function createComputer(t: TestContext) {
   const folder = folderWith(t);
   const path = join(folder, 'gpu-fallback.json');
@@ -71,7 +71,7 @@ test('disables graphics step by step if they fail before the first page is visib
 test('does not restart if the new graphics level cannot be saved', (t) => {
   const { start, path } = createComputer(t);
   const app = start();
-  // Nothing takes the place of a folder.
+  // The state cannot be saved, because a folder has its name.
   mkdirSync(path);
   app.lose();
   assert.deepEqual(app.now(), ['sandbox-disabled', 0]);

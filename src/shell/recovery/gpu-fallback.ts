@@ -11,22 +11,22 @@ import {
   planStableLaunch,
 } from './gpu-ladder.ts';
 
-/** A launch is stable when nothing went wrong for so long after the agent's page was first seen. */
+/** A launch is stable if nothing fails for this long after the agent's page became visible. */
 const GPU_STABLE_LAUNCH_DELAY_MS = 60_000;
-/** The graphics process has lost its device, and the next one finds it again. */
+/** Exit code of a graphics process that lost its device. The next process finds it again. */
 const GPU_DEVICE_LOST_EXIT_CODE = 34;
 const SURVIVABLE_REASONS = ['clean-exit', 'killed'];
 
-/** Gives up the computer's graphics step by step when they break the window, and takes them back later. */
+/** Disables hardware graphics step by step if they crash, and tries them again later. */
 export interface GpuFallback {
-  /** Comes before the browser's start. */
+  /** Call before the browser starts. */
   configureGpuFallback(): void;
   installGpuFallbackWatch(): void;
-  /** The agent's page has been seen. */
+  /** Call when the agent's page is visible. */
   markHarnessRendered(): void;
   /**
-   * True when the app starts again for it. A launch is unusable when the person sees nothing of the
-   * page that had been there.
+   * Handles a failure of the graphics. Returns true if the app restarts. A launch is unusable if
+   * the user no longer sees the page.
    */
   respondToGpuFallbackSignal(details: string, unusableLaunch?: boolean): boolean;
 }
@@ -39,7 +39,7 @@ export function createGpuFallback({
 }: {
   readonly application: Pick<Application, 'path' | 'setGraphicsLevel' | 'onProcessLost'>;
   readonly quitting: () => boolean;
-  /** Asked for at most once. */
+  /** Restarts the app. Called at most once. */
   readonly relaunch: () => void;
   readonly log: Log;
 }): GpuFallback {
@@ -49,7 +49,7 @@ export function createGpuFallback({
   let relaunching = false;
   let stableLaunchTimer: NodeJS.Timeout | undefined;
 
-  /** Answers whether the next start will know of it. */
+  /** Applies and saves a new state. Returns false if it could not be saved. */
   function adopt(next: GpuFallbackState): boolean {
     if (JSON.stringify(next) === JSON.stringify(state)) return true;
     state = next;
@@ -71,7 +71,7 @@ export function createGpuFallback({
     const plan = planGpuFallbackResponse(state, harnessRendered && !unusableLaunch);
     const saved = adopt(plan.state);
     if (state.level !== level) log(`[desktop] GPU fallback raised to ${state.level}`);
-    // An app that starts again as it was would do so for ever.
+    // Without a saved state, the app would restart forever.
     if (!plan.relaunch || !saved) return false;
     relaunching = true;
     relaunch();
@@ -100,7 +100,7 @@ export function createGpuFallback({
       try {
         state = parseGpuFallbackState(readFileSync(path(), 'utf8'));
       } catch {
-        // Nothing has gone wrong yet, or nobody can tell.
+        // There is no saved state, or it cannot be read.
       }
       application.setGraphicsLevel(state.level);
     },
@@ -108,7 +108,7 @@ export function createGpuFallback({
     markHarnessRendered() {
       if (harnessRendered) return;
       harnessRendered = true;
-      // At this level failures are never forgotten, however far apart they come.
+      // The default level never forgets its failures, so there is nothing to count.
       if (state.level === 'default' && state.stableLaunches === 0) return;
       stableLaunchTimer = setTimeout(countStableLaunch, GPU_STABLE_LAUNCH_DELAY_MS).unref();
     },

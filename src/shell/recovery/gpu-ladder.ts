@@ -1,19 +1,19 @@
 import { isOneOf, parseJsonObject } from '../../common/records.ts';
 import { GRAPHICS_LEVELS, type GraphicsLevel } from '../../platform/index.ts';
 
-/** How far the app has given up the computer's graphics, and what speaks for another step. */
+/** Current graphics level, and the counts that lead to another one. */
 export interface GpuFallbackState {
   readonly level: GraphicsLevel;
-  /** Losses of the graphics process at this level. */
+  /** Crashes of the graphics process at this level. */
   readonly failures: number;
-  /** Launches at this level that went well. */
+  /** Stable launches at this level. */
   readonly stableLaunches: number;
 }
 
 const DEFAULT_STATE: GpuFallbackState = { level: 'default', failures: 0, stableLaunches: 0 };
-/** So many failures after the agent's page had been seen lead to the next level. */
+/** Number of failures after the agent's page was visible that lead to the next level. */
 const GPU_FALLBACK_FAILURE_THRESHOLD = 3;
-/** After so many good launches the level before is tried again. */
+/** Number of stable launches after which the previous level is tried again. */
 const GPU_FALLBACK_PROBE_LAUNCHES = 20;
 
 export function parseGpuFallbackState(text: string): GpuFallbackState {
@@ -22,7 +22,10 @@ export function parseGpuFallbackState(text: string): GpuFallbackState {
   return { level, failures: countOf(failures), stableLaunches: countOf(stableLaunches) };
 }
 
-/** What follows a failure, and whether the app has to start again for it: a person sees nothing yet. */
+/**
+ * Returns the state after a failure, and whether the app must restart because the user sees nothing
+ * yet.
+ */
 export function planGpuFallbackResponse(
   { level, failures }: GpuFallbackState,
   harnessRendered: boolean,

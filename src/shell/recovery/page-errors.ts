@@ -2,17 +2,17 @@ import { redact } from '../../common/redact.ts';
 
 const MOST_LINES = 50;
 const LONGEST_LINE = 2000;
-/** Far behind the cut, so that no half of a secret is left that nothing would know for one. */
+/** Longer than what is shown, so that no secret is cut in half before it is redacted. */
 const LONGEST_READ = 64 * 1024;
 const LONGEST_EVIDENCE = 20_000;
 
-/** The latest errors of the agent's page: why its interface did not start, should it not. */
+/** Latest errors of the agent's page. They explain a failed start of its interface. */
 export interface PageErrors {
   appendRendererPluginFailureLog(message: string): void;
   readonly lines: readonly string[];
-  /** As lines for the log. */
+  /** Returns the errors as lines for the log. */
   evidence(): readonly string[];
-  /** For a page that is loaded anew. */
+  /** Call when the page is loaded again. */
   clear(): void;
 }
 
@@ -35,7 +35,7 @@ export function createPageErrors(): PageErrors {
   });
 }
 
-/** What a page has said, for a person and for the log. */
+/** Removes secrets from a page's text and shortens it, for the user and the log. */
 export function redactForDisplay(text: string): string {
   return redact(text.slice(0, LONGEST_READ)).slice(0, LONGEST_LINE).trim();
 }

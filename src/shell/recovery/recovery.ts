@@ -11,30 +11,36 @@ import { createPageErrors, redactForDisplay } from './page-errors.ts';
 import { createRendererReloadBudget } from './reload-budget.ts';
 import { pageCrashedAgain } from './texts.ts';
 
-/** Keeps the main window usable whatever happens to its page, or to the graphics under it. */
+/** Keeps the main window usable after crashes of its page or of the graphics. */
 export interface Recovery {
   readonly gpuFallback: GpuFallback;
   /**
-   * Loads the window's page again after its process has ended, as long as that helps. One that does not
-   * load then is opened anew by `openAgain`.
+   * Reloads the window's page after a crash, as often as the reload budget allows. Calls
+   * `openAgain` if that load fails.
    */
   installMainWindowRendererRecovery(window: DesktopWindow, openAgain: () => void): void;
-  /** Whether a harness page that did not load is to be opened again; otherwise the person is told. */
+  /**
+   * Returns true if the harness page should be opened again after a failed load. Otherwise, shows
+   * the failure page.
+   */
   mayOpenAgain(error: unknown): boolean;
-  /** The harness page has loaded: what went wrong before is over. */
+  /** Call when the harness page has loaded. Closes the failure page. */
   harnessPageLoaded(): void;
-  /** For a person who asks for the page: what went wrong before does not count any more. */
+  /** Call when the user asks for the page, so that earlier crashes no longer count. */
   resetReloadBudget(): void;
-  /** The harness page is loaded anew, and its errors with it. */
+  /** Call when the harness page is loaded again. */
   forgetPageErrors(): void;
-  /** The harness page has told that its interface did not start. */
+  /** Call when the harness page reports that its interface did not start. */
   showBootFailure(text: string): void;
 }
 
 const STOPPED_RESPONDING = 'Harness web view stopped responding. Reload it to continue.';
 const BOOT_FAILED = 'The interface failed to start.';
 const HARNESS_SOURCE = 'http://127.0.0.1:';
-/** An access violation and a breakpoint: on Windows, what broken graphics do to a page. */
+/**
+ * Exit codes of pages that crash because of broken graphics on Windows: access violation and
+ * breakpoint.
+ */
 const GPU_FALLBACK_EXIT_CODES = [0xc0000005, 0x80000003];
 
 export function createRecovery(
@@ -81,7 +87,7 @@ export function createRecovery(
         if (mayOpenAgain(error)) openAgain();
       });
     } else if (!isFailureView(page.address)) showCrash(STOPPED_RESPONDING);
-    // The page that would explain it ends in the same way.
+    // The failure page itself has crashed.
     else exitWithUnexpectedError(core, pageCrashedAgain[core.locale()]);
   }
 
@@ -89,7 +95,7 @@ export function createRecovery(
     const code = error instanceof NavigationError ? error.code : undefined;
     if (code === 'ERR_ABORTED' || core.quitting()) return false;
     note('did-fail-load', describeError(error));
-    // One that kept the person waiting for a minute would do so again.
+    // After a timeout, another attempt would probably take as long.
     if (code !== 'ERR_TIMED_OUT' && mayReload()) return true;
     showCrash(describeError(error));
     return false;

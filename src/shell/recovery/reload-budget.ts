@@ -1,18 +1,18 @@
 import type { Page } from '../../platform/index.ts';
 
-/** Between two reloads. */
+/** Minimum time between two reloads. */
 export const COOLDOWN_MS = 5000;
 const MAX_RELOADS = 3;
-/** After this, one granted reload takes all that were granted so far with it into oblivion. */
+/** When a reload is this old, it and all earlier ones no longer count. */
 const RESET_MS = 4 * COOLDOWN_MS;
 
-/** How often a page that fails may be loaded again by itself. */
+/** Limits how often a crashed page is reloaded. */
 export interface RendererReloadBudget {
-  /** Reloads that were granted and not yet forgotten. */
+  /** Returns the number of reloads that still count. */
   used(now: number): number;
-  /** Whether the page may be loaded now; such a reload counts. */
+  /** Returns true if the page may be reloaded now, and counts the reload. */
   take(now: number): boolean;
-  /** For a person who asks for the page. */
+  /** Call when the user asks for the page. */
   reset(): void;
 }
 
@@ -43,7 +43,7 @@ export function createRendererReloadBudget(): RendererReloadBudget {
   });
 }
 
-/** For a page beside the main one: loads it again after a crash, as long as that helps. */
+/** Reloads a page after a crash, as often as the budget allows. Calls `giveUp` after that. */
 export function reloadAfterCrash(
   page: Pick<Page, 'onCrashed' | 'recover'>,
   giveUp: () => void,

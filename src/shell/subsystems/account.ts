@@ -37,27 +37,28 @@ import type { WebImport } from '../web-import/web-import.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import { pageWithState, splashPage } from '../window/window-content.ts';
 
-/** Who is signed in, and the ways in and out. */
+/** The user's sign-in: who is signed in, signing in, and signing out. */
 export interface Account {
   readonly session: SessionManager;
   readonly signInGate: SignInGate;
-  /** The session of the last run; raises the wall when there is none. */
+  /** Restores the session of the last run. Raises the sign-in wall if there is none. */
   restore(): void;
-  /** The tokens of the stored sign-in. */
+  /** Returns the tokens of the stored session. */
   secrets(): readonly string[];
   addSessionListener(listener: SessionListener): void;
-  /** For a person who asks for it. Asks first, and shows what fails. */
+  /** Signs out because the user asked for it. Asks for confirmation, and shows errors. */
   signOutAndReturnToGate(): Promise<void>;
-  /** What the account does while the app runs. Settles when the agent's models are known. */
+  /** Starts the account's background work. Resolves when the agent's models are loaded. */
   start(): Promise<void>;
   /**
-   * From now on the end of a session leads back to the sign-in page. Comes right before the first look
-   * at who is signed in: until then, whoever loses their session has only the wall raised.
+   * From now on, the end of a session leads back to the sign-in page. Call right before the start
+   * first looks at who is signed in. Before that, the end of a session only raises the sign-in
+   * wall.
    */
   guardSession(): void;
 }
 
-/** How long a quit waits for the auth server. */
+/** Time that a quit waits for requests to the auth server. */
 const LAST_ANSWER_MS = 3000;
 
 export function createAccount(
@@ -110,7 +111,7 @@ export function createAccount(
     failure.dismiss();
   }
 
-  /** The agent's page goes at once. Its process may take seconds to follow. */
+  /** Hides the agent's page at once, because the harness may take seconds to stop. */
   function leave(): void {
     windowContent.put('sign-in', splashPage(core, 'leaving'));
     raiseWall();
@@ -122,13 +123,13 @@ export function createAccount(
     window: {
       showLogin: (model) => windowContent.put('sign-in', pageWithState(core, 'login', model)),
       showSplash() {
-        // The launch that began behind the sign-in page may have more to say.
+        // A launch that started during the sign-in may still have a page to show.
         windowContent.put('entry', splashPage(core, 'starting'));
         windowContent.clear('sign-in');
       },
       release() {
         const snapshot = harness.snapshot();
-        // The one before them has dismissed the page.
+        // The previous user may have dismissed the failure page.
         if (snapshot.phase === 'failed' && !failure.visible) {
           failure.show(classifyRuntimeFailure(snapshot));
         }

@@ -35,7 +35,10 @@ import { createNotificationPresenter } from '../notifications/presenter.ts';
 import { ravkHomePath } from '../paths.ts';
 import { startOptionalServer } from './optional-server.ts';
 
-/** What the person lets an agent do in a browser, theirs too. Each is the one store of its file. */
+/**
+ * Settings for the agent's use of a browser, including the user's own. Each store is the only owner
+ * of its file.
+ */
 export interface BrowserSettings {
   readonly siteRules: SiteRuleStore;
   readonly highRisk: HighRiskSettingsStore;
@@ -43,12 +46,12 @@ export interface BrowserSettings {
 }
 
 export interface AgentBrowser extends BrowserSettings {
-  /** Told before the agent's tabs are. */
+  /** Called before the agent's tabs handle the event. */
   onLifecycle(listener: (event: AgentBrowserLifecycleEvent) => void): Unsubscribe;
   readonly clipboards: AgentClipboards;
 }
 
-/** The browser that the agent uses, and what the person lets it do there. */
+/** Starts the built-in browser and the settings for it. */
 export async function startAgentBrowser(services: AppServices): Promise<AgentBrowser> {
   const log = createAgentBrowserLog((line) => services.log(`[browser-use] ${line}`));
   const settings = startBrowserSettings(services, log);
@@ -83,7 +86,7 @@ function startBrowserSettings(services: AppServices, log: AgentBrowserLog): Brow
 
   const followOwner = () => {
     for (const store of [siteRules, highRisk, browserChoice]) store.ownerChanged();
-    // The log tells which settings are in effect whenever they are read.
+    // Reading the settings also logs them.
     void highRisk.get();
   };
   session.subscribe(followOwner);
@@ -96,7 +99,7 @@ function browserRulesOwner(session: SessionManager): SettingsOwner | undefined {
   return userId ? { userId, organizationId: session.getOrganizationId() } : undefined;
 }
 
-/** The web pages that the agent's page shows. */
+/** Starts the built-in browser's pages, which the agent's page shows in its sidebar. */
 function startSidebarBrowser(services: AppServices): BrowserGuests {
   const { platform, harness, window, requests, account, log } = services;
   const { session } = account;
@@ -124,14 +127,14 @@ function startSidebarBrowser(services: AppServices): BrowserGuests {
     if (session.getState().status === 'signed-in') adopt();
   };
   session.subscribe(adoptUser);
-  // Once more with each agent: what a full disk has refused must not last until the app ends.
+  // Repeated when a harness is ready, because a full disk may have prevented it before.
   harness.onPhase((phase) => phase === 'ready' && adoptUser());
-  // Whoever cannot be told from a stranger keeps their logins until somebody signs in.
+  // If the session cannot be read, the browser keeps its logins until somebody signs in.
   if (!session.isUnreadable()) adopt();
   return guests;
 }
 
-/** The tabs that the agent works in, and the server by which it does. */
+/** Starts the tabs that the agent controls, and the server for its commands. */
 async function startAgentTabs(
   services: AppServices,
   {

@@ -21,11 +21,11 @@ import { startOptionalServer } from './optional-server.ts';
 
 export interface ChromeDependencies {
   readonly agentBrowser: AgentBrowser;
-  /** Shows a conversation to the person. */
+  /** Shows a session to the user. */
   readonly openSession: (sessionId: string) => void;
 }
 
-/** The agent in the person's own Chrome, where they have chosen that. */
+/** Starts the agent's access to the user's own Chrome, which the user can choose. */
 export async function startChrome(
   services: AppServices,
   neighbours: ChromeDependencies,
@@ -71,7 +71,7 @@ export async function startChrome(
     return { chromeMcp: info && { port: info.port, token: info.bridgeToken } };
   });
   onLifecycle(service.lifecycle);
-  // The plugin may be there before the harness says that it is ready.
+  // The plugin can connect before the harness reports that it is ready.
   harness.onPhase((phase) => {
     if (phase !== 'ready' && phase !== 'starting') service.setPluginActive(false);
   });
@@ -80,7 +80,7 @@ export async function startChrome(
   await startOptionalServer(service.start, 'the Chrome MCP did not start', log);
 }
 
-/** The way from Chrome to the app. It opens behind this. */
+/** Starts the connection from Chrome to the app. Does not wait until it is open. */
 function startBridge(services: AppServices): ChromeBridgeService {
   const { platform, environment, userData, window, requests, quitSteps } = services;
   const { application, presentedSystem, realSystem } = platform;
@@ -111,7 +111,7 @@ function startBridge(services: AppServices): ChromeBridgeService {
   return service;
 }
 
-/** Some accounts have no name that the system would tell. */
+/** Returns the name of the system account. Some accounts have none. */
 function currentUserName(): string {
   try {
     return userInfo().username;

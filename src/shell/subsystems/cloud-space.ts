@@ -13,7 +13,7 @@ import { revealAgentPage } from '../notifications/reveal.ts';
 import { ravkHomePath } from '../paths.ts';
 import { createFilePicker } from '../window/file-picker.ts';
 
-/** The channels in which the person works with their team, and the files in them. */
+/** Starts the team's channels, and the files in them. */
 export function startCloudSpace(services: AppServices): void {
   const { platform, environment, userData, account, harness, window, quitSteps } = services;
   const { productName, dataDirectory } = environment.identity;

@@ -12,8 +12,8 @@ import type { AppServices } from '../app-services.ts';
 import { startOptionalServer } from './optional-server.ts';
 
 /**
- * The servers whose tools people connect. Their list is loaded behind this, however slow the network.
- * What people see beside it is read anew with it when they ask for that.
+ * Starts the connectors. Their catalog loads in the background, because the network can be slow. A
+ * manual refresh also calls `onManualRefresh`.
  */
 export async function startConnectors(
   services: AppServices,
@@ -53,7 +53,7 @@ export async function startConnectors(
         .catch((error) => log(`catalog refresh after sign-in failed: ${describeError(error)}`)),
     onSigningOut: registry.clearForSignOut,
   });
-  // Who they are, and where they work, may be learned only after they were let in.
+  // The user's organization may become known only after the sign-in.
   session.subscribe(() => {
     const waits = signedInState(session) && wall.admitted && !registry.directoryKnown();
     if (waits) void registry.refresh();
@@ -68,7 +68,7 @@ export async function startConnectors(
   await startOptionalServer(registry.start, 'the bridge did not start', log);
 }
 
-/** How often the servers are asked what is new, and what the log should say of that. */
+/** Returns the interval for checking the connectors' tools, and a note about it for the log. */
 export function connectorPollInterval({ platform, environment }: AppServices) {
   const { intervalMs = TOOL_POLL_INTERVAL_MS, note } = developmentToolPollInterval({
     packaged: platform.application.packaged,

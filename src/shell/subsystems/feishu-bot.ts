@@ -3,7 +3,7 @@ import type { MaterialSync } from '../../skills/index.ts';
 import type { AppServices } from '../app-services.ts';
 import { startOptionalServer } from './optional-server.ts';
 
-/** What the person's Feishu bot, a part of the agent, needs of the app to answer their colleagues. */
+/** Starts the server through which the user's Feishu bot, a part of the agent, uses the app. */
 export async function startFeishuBot(
   services: AppServices,
   materials: MaterialSync,

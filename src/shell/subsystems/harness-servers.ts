@@ -3,7 +3,7 @@ import type { Library } from '../../library/index.ts';
 import type { AppServices } from '../app-services.ts';
 import { startOptionalServer } from './optional-server.ts';
 
-/** The servers through which the harness asks for the person's files and databases. */
+/** Starts the servers for the harness's access to the user's files and databases. */
 export async function startHarnessServers(
   services: AppServices,
   { myFiles: { ai } }: Library,

@@ -2,8 +2,8 @@ import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 
 /**
- * Starts a server that the app can do without. When it fails, the log says `failure` and the kind of
- * error, and there is no answer.
+ * Starts a server that the app does not depend on. If it fails, logs `failure` with the error's
+ * class and returns undefined.
  */
 export async function startOptionalServer<Connection>(
   start: () => Promise<Connection>,

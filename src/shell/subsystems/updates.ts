@@ -16,17 +16,20 @@ import type { AppServices } from '../app-services.ts';
 import { quarantineInstalledLaunchAgentsForUpdate } from '../harness/launch-agents.ts';
 import { stopEverything } from '../process/quit.ts';
 
-/** New versions of the app itself. */
+/** Updates of the app itself. */
 export interface Updates {
-  /** From now on looks for new versions from time to time, in a build that takes any. */
+  /** Starts to check for updates regularly, if this build supports them. */
   schedule(): void;
-  /** For a person who asks outside the page: brings the window forward, with the dialog on the check. */
+  /**
+   * Checks for updates because the user asked for it in a menu. Shows the window with the update
+   * dialog.
+   */
   checkForUpdatesFromMenu(): Promise<void>;
 }
 
 const LOG_LIMIT_MS = 1000;
 
-/** Tells of an install that the last run began and did not finish. */
+/** Starts the updates. Reports an installation that the last run did not finish. */
 export function startUpdates(services: AppServices): Updates {
   const { platform, window, requests, locale, quitSteps } = services;
   const { application, presentedSystem: system, updater } = platform;
@@ -39,7 +42,7 @@ export function startUpdates(services: AppServices): Updates {
     locale,
     openExternal: platform.openExternal,
     async showMessage(message) {
-      // A start that has something to tell comes to that before there is a window.
+      // A message about the last run waits until the window is visible.
       await window.shown;
       return platform.dialogs.showMessage(message, window.current);
     },
@@ -85,14 +88,14 @@ export function startUpdates(services: AppServices): Updates {
     async checkForUpdatesFromMenu() {
       window.raise('user');
       const check = manager.checkForUpdates(true);
-      // The page has been told that it runs, so the dialog opens on it.
+      // The page already knows that the check runs, so its dialog opens with it.
       window.push(openUpdateDialog);
       await check;
     },
   });
 }
 
-/** Where new versions come from, or why there are none for this build. */
+/** Returns the source of updates, or the reason why this build has none. */
 function updateSource({ platform, environment }: AppServices) {
   const { updateOrigin } = environment;
   if (updateOrigin === null) return 'no-update-origin';
@@ -101,8 +104,8 @@ function updateSource({ platform, environment }: AppServices) {
 }
 
 /**
- * Stops the app but for its process. A quit that comes meanwhile is held back, and the installer's,
- * which comes after, passes at once.
+ * Stops everything except the app's process. A quit request is held back meanwhile. The installer's
+ * own request comes later and passes.
  */
 async function prepareUpdateInstall(services: AppServices): Promise<void> {
   services.window.hide();
@@ -118,7 +121,7 @@ async function relaunchApp({ platform, logFile }: AppServices): Promise<void> {
   platform.application.exit(0);
 }
 
-/** Earlier versions let people skip one. Nothing reads that any more. */
+/** Removes the record of a skipped version, which earlier versions of the app wrote. */
 async function removeLegacySkippedVersion({ userData }: AppServices, log: Log): Promise<void> {
   try {
     await rm(join(userData, 'update-skip.json'));

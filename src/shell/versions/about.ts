@@ -4,7 +4,10 @@ import { bundledHarnessVersion } from '../process/installation.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { aboutText, aboutTexts } from '../texts.ts';
 
-/** Tells which versions run: on the main window's page, or in a box of its own while there is none. */
+/**
+ * Shows the versions of the app and the harness, in the main window's page or in a message box if
+ * there is none.
+ */
 export async function showAbout(services: AppServices, updates: Updates): Promise<void> {
   const { platform, environment, window } = services;
   const { version, directory } = platform.application;

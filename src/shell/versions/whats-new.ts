@@ -10,21 +10,21 @@ import { type WhatsNewNotice, whatsNewRequests } from '../channels.ts';
 const VERSION = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z][0-9A-Za-z.-]{0,63})?$/;
 const MAX_NOTE_BYTES = 64 * 1024;
 
-/** The notes of the running version, until the person has seen them. */
+/** Release notes of the running version, until the user has dismissed them. */
 export interface WhatsNewService {
-  /** Nothing when there are none, or none that are new. */
+  /** Returns the notes, or null if there are none or the user has seen them. */
   read(): Promise<WhatsNewNotice | null>;
-  /** Whether it is on record now that the person has seen the notes on offer. */
+  /** Records that the user has seen the notes of this version. Returns false if that failed. */
   acknowledge(version: unknown): Promise<boolean>;
-  /** To somebody who has just come, nothing is new. */
+  /** Marks the notes of this version as seen, because nothing is new to a new user. */
   seedFreshInstall(): Promise<void>;
 }
 
 export interface WhatsNewOptions {
   readonly appVersion: string;
-  /** Holds "{version}.zh.md" and "{version}.en.md". */
+  /** Folder with the files "{version}.zh.md" and "{version}.en.md". */
   readonly directory: string;
-  /** Remembers which version's notes the person has seen. */
+  /** File with the version whose notes the user has seen. */
   readonly statePath: string;
   readonly log: Log;
 }
@@ -57,7 +57,9 @@ export function createWhatsNewService(options: WhatsNewOptions): WhatsNewService
     }
   }
 
-  /** A state that cannot be read is not "none": nobody should be shown the same notes at every start. */
+  /**
+   * Returns "unreadable" for a damaged file, or the user would see the same notes at every start.
+   */
   async function readAcknowledged(): Promise<string | null | 'unreadable'> {
     try {
       const state: unknown = JSON.parse((await readIfPresent(statePath)) ?? 'null');
@@ -103,7 +105,7 @@ export function createWhatsNewService(options: WhatsNewOptions): WhatsNewService
   });
 }
 
-/** A prerelease without notes of its own has those of its release. */
+/** Returns the notes of this version. A prerelease without notes uses those of its release. */
 async function readWhatsNewNotes(
   directory: string,
   appVersion: string,
