@@ -1,24 +1,24 @@
 import type { NetworkFetch } from '../platform/index.ts';
 
-/** What it takes to ask the running harness for something. */
+/** What is needed to send requests to the running harness. */
 export interface HarnessAccess {
   /**
-   * The platform's, which asks this machine directly. The process's own follows the proxy variables of
-   * a person's shell, and would hand the launch token to that proxy.
+   * The platform's `fetch`, which connects to this machine directly. The global one follows the
+   * proxy variables of the user's shell, and would send the launch token to that proxy.
    */
   readonly fetch: NetworkFetch;
-  /** Absent unless the harness is ready: nothing may be sent to whatever has its port otherwise. */
+  /** Returns undefined unless the harness is ready, because another program may use its port. */
   harnessUrl(): string | undefined;
-  /** The launch token. */
+  /** Returns the launch token. */
   authToken(): string | undefined;
 }
 
 export interface HarnessApiOptions extends HarnessAccess {
-  /** For each request, with its answer's body. */
+  /** Timeout for each request, including its response body. */
   readonly timeoutMs: number;
 }
 
-/** Posts a value as JSON to a path of the harness's API. The caller judges the answer. */
+/** Posts a value as JSON to a path of the harness's API. The caller checks the status. */
 export type HarnessApi = (path: string, value: unknown) => Promise<Response>;
 
 const HANDSHAKE_TIMEOUT_MS = 10_000;
@@ -51,7 +51,7 @@ export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
     if (answer.status !== 401) return answer;
     await discard(answer);
     known = undefined;
-    // It may have ended meanwhile, and another program have answered on its port.
+    // The harness may have exited, and another program may have responded on its port.
     if (harnessUrl() !== base) throw new Error('Harness is not running');
     const cookie = await cookieFor(base);
     if (!cookie) throw new Error('Harness refused the launch token');
@@ -66,7 +66,10 @@ export interface HarnessCookieHandshakeOptions {
   readonly timeoutMs?: number;
 }
 
-/** Trades the launch token for the cookie that opens the API. Nothing when the harness gives none. */
+/**
+ * Exchanges the launch token for the cookie that the API requires. Returns undefined if the harness
+ * sends none.
+ */
 export async function harnessCookieHandshake(
   options: HarnessCookieHandshakeOptions,
 ): Promise<string | undefined> {
@@ -74,13 +77,13 @@ export async function harnessCookieHandshake(
   const entrance = new URL('/', base);
   entrance.searchParams.set('token', token);
   const signal = AbortSignal.timeout(timeoutMs);
-  // The cookie comes with a redirect to the address without the token.
+  // The cookie comes with a redirect to the URL without the token.
   const answer = await fetch(entrance.href, { redirect: 'manual', signal });
   await discard(answer);
   return cookiePair(answer.headers.getSetCookie());
 }
 
-/** The first cookie, without its attributes. */
+/** Returns the first cookie without its attributes. */
 export function cookiePair(headers: readonly string[]): string | undefined {
   return headers.map((header) => header.split(';')[0]?.trim()).find((pair) => pair?.includes('='));
 }

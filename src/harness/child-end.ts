@@ -1,11 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
 
-/** How long a dead child's last output may take to arrive. */
+/** How long to wait for the last output of a process that has exited. */
 const LAST_OUTPUT_MS = 250;
 
 /**
- * Calls back once the child is gone and its last words are read. The system reports the exit before
- * them; it reports the end of the output never, when something that the child started holds on to it.
+ * Calls the listener once the child has exited and its last output has been read. Node's "exit"
+ * event comes too early for that, and "close" never comes if a process that the child started keeps
+ * the output open.
  */
 export function onChildEnd(
   child: ChildProcess,

@@ -4,16 +4,19 @@ import { writeTextAtomic } from '../common/atomic-files.ts';
 
 export interface CommandShimOptions {
   readonly ravkHome: string;
-  /** The script runtime that the app ships. */
+  /** The Node.js runtime that the app ships. */
   readonly nodeExecutablePath: string;
   /** The package installer that the app ships. */
   readonly pnpmEntryPath: string;
 }
 
-/** In the harness home. It comes first in the harness's search path. */
+/** Folder in the harness home that comes first in the harness's search path. */
 export const SHIM_FOLDER = '.desktop-bin';
 
-/** Gives the harness the commands "node" and "pnpm", which run what the app ships. */
+/**
+ * Creates the commands "node" and "pnpm" for the harness, which run what the app ships. Returns
+ * their folder.
+ */
 export async function ensureProfilePnpmShim(options: CommandShimOptions): Promise<string> {
   const folder = join(options.ravkHome, SHIM_FOLDER);
   await mkdir(folder, { recursive: true });
@@ -26,7 +29,7 @@ export async function ensureProfilePnpmShim(options: CommandShimOptions): Promis
   };
   for (const [name, command] of Object.entries(commands)) {
     const shim = commandShim(name, command, process.platform);
-    // Whole or not at all: an emptied one would do nothing, and call that a success.
+    // Written atomically, because an empty script would do nothing and report success.
     writeTextAtomic(join(folder, shim.file), shim.script, 0o755);
   }
   return folder;
@@ -40,7 +43,7 @@ export function commandShim(
   if (platform !== 'win32') {
     return { file: name, script: `#!/bin/sh\nexec ${command.map(shellQuote).join(' ')} "$@"\n` };
   }
-  // The first line keeps paths whole that the console's own code page cannot write.
+  // The first line selects UTF-8, because the console's own code page cannot represent every path.
   const line = command.map((part) => `"${part.replaceAll('%', '%%')}"`).join(' ');
   return {
     file: `${name}.cmd`,

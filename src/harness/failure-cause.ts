@@ -1,17 +1,19 @@
 const ERROR_OUTPUT = '[stderr] ';
-/** The harness repeats its own log records on standard error. They explain nothing. */
+/** The harness repeats its own log records on standard error. They do not explain a failure. */
 const BRIDGED_LOG_PREFIX = `${ERROR_OUTPUT}[harness-log] `;
 const ATTEMPT_START = /^\s*\[desktop\] (?:launch requested|starting) /;
 
 const ENTRY_FAILURE = /RAVK entry failed:\s*(\S.*)/;
 const FATAL_ERROR = /(?:uncaught exception|unhandled rejection):\s*(\S.*)/;
 const SIGN_OF_TROUBLE = /\b(?:error|Error|ERROR|failed|Failed|FAILED)\b/;
-/** A longer line is a dump, not a sentence that explains. */
+/** Longer lines are dumps, not explanations. */
 const CAUSE_LENGTH_LIMIT = 200;
 
 const CRASHPAD_UNAVAILABLE = 0xffff7003;
 
-/** Why the latest harness ended, in its own words: the best explanation that its output holds. */
+/**
+ * Returns the best explanation for the end of the latest harness that its error output contains.
+ */
 export function extractFailureCause(logLines: readonly string[]): string | undefined {
   const output = errorOutput(logLines);
   const explains = (text: string) => text !== '' && text.length < CAUSE_LENGTH_LIMIT;
@@ -23,13 +25,13 @@ export function extractFailureCause(logLines: readonly string[]): string | undef
   );
 }
 
-/** The harness's report that it could not start at all. */
+/** Returns the reason that the harness gave for not starting at all. */
 export function extractRavkEntryFailureCause(logLines: readonly string[]): string | undefined {
   return firstMatch(errorOutput(logLines), ENTRY_FAILURE);
 }
 
 export function formatExitCode(code: number): string {
-  // Windows exit codes arrive signed or unsigned.
+  // Windows exit codes arrive as signed or unsigned numbers.
   const unsigned = code >>> 0;
   const hex = `0x${unsigned.toString(16).toUpperCase().padStart(8, '0')}`;
   return unsigned === CRASHPAD_UNAVAILABLE
@@ -43,7 +45,9 @@ function errorOutput(logLines: readonly string[]): readonly string[] {
     .map((line) => line.slice(ERROR_OUTPUT.length).trim());
 }
 
-/** What was logged since the latest launch, apart from what the harness says twice. */
+/**
+ * Returns the log lines since the latest launch, without the log records that the harness repeats.
+ */
 export function latestHarnessAttemptLogs(logLines: readonly string[]): readonly string[] {
   const start = logLines.findLastIndex((line) => ATTEMPT_START.test(line));
   return logLines.slice(start + 1).filter((line) => !line.startsWith(BRIDGED_LOG_PREFIX));

@@ -7,11 +7,11 @@ export type HarnessProcess = ChildProcessByStdio<Writable, Readable, Readable>;
 
 export interface RunningHarness {
   readonly process: HarnessProcess;
-  /** Settles when the process is gone and its last line is logged. */
+  /** Resolves when the process has exited and its last output is in the log. */
   readonly ended: Promise<void>;
 }
 
-/** Asks a harness to go, and kills one that does not, with all that it has started. */
+/** Asks a harness to exit. If it does not, kills it and every process that it has started. */
 export async function stopHarnessProcess(
   { process: harness, ended }: RunningHarness,
   limits: { readonly terminateTimeoutMs: number; readonly killTimeoutMs: number },
@@ -23,11 +23,12 @@ export async function stopHarnessProcess(
     harness.kill('SIGTERM');
     if (await endsWithin(terminateTimeoutMs)) return;
   } else if (harness.pid !== undefined && harness.exitCode === null) {
-    // Nobody can be asked to go there.
+    // Windows has no signal that asks a process to exit.
     const killed = killWindowsProcessTree(harness.pid).then(() => endsWithin(killTimeoutMs));
     if (await killed.catch(() => false)) return;
   }
-  // Found before it is gone, and ended for it: it gets no chance to do so itself.
+  // A killed harness cannot end the processes that it has started. They must be listed while it
+  // still runs.
   const programs = await descendantProcesses(harness.pid);
   harness.kill('SIGKILL');
   for (const { id } of programs) killProcess(id);

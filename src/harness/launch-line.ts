@@ -1,7 +1,7 @@
 const LAUNCH_LINE = /\bravk web:\s*(\S+)/;
 const TOKEN_IN_QUERY = /([?&][\w.-]*token=)[^\s&#"'<>]+/gi;
 
-/** The launch token, from the line in which the harness prints its address. */
+/** Returns the launch token from the line in which the harness prints its address. */
 export function extractLaunchToken(line: string): string | undefined {
   const address = LAUNCH_LINE.exec(line)?.[1];
   if (address === undefined || !URL.canParse(address)) return undefined;

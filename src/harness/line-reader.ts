@@ -1,18 +1,18 @@
 import { StringDecoder } from 'node:string_decoder';
 
 /**
- * What comes after this much without a line end is a dump, and is dropped until the next one. A
- * report of many failed plugins is one line, and must still be read whole.
+ * Characters after this limit are dropped until the next line break. A report of many failed
+ * plugins is one line and must fit.
  */
 const LONGEST_LINE = 4 * 1024 * 1024;
 
 export interface LineReader {
   write(chunk: Buffer): void;
-  /** The text after the last line end, when the stream has ended. */
+  /** Returns the text after the last line break. Call when the stream has ended. */
   rest(): string;
 }
 
-/** Gives the lines of a byte stream to the listener, however the chunks cut them; empty ones not. */
+/** Splits a byte stream into lines and passes them to the listener. Skips empty lines. */
 export function createLineReader(onLine: (line: string) => void): LineReader {
   const decoder = new StringDecoder('utf8');
   let line = '';

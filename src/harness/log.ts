@@ -6,21 +6,24 @@ import { redactUrlTokens } from './launch-line.ts';
 
 const TAIL_LENGTH = 200;
 const LONGEST_LINE = 64 * 1024;
-/** Where a line is cut, half a secret may stand, which nothing knows for one any more. */
+/**
+ * If a long line is cut inside a secret, the rest of the secret cannot be recognized. So this many
+ * characters before the cut are removed, too.
+ */
 const LONGEST_SECRET = 1024;
 
-/** harness.log, where the lines of every component end up, and the latest of them in memory. */
+/** Writes harness.log, the log file for all components, and keeps its latest lines in memory. */
 export interface HarnessLog {
   write(line: string): void;
-  /** The latest lines, redacted, without their time. */
+  /** Returns the latest lines, redacted and without timestamps. */
   tail(): readonly string[];
-  /** Takes this text, when there is one, out of every line from now on. */
+  /** Replaces this text with "[REDACTED]" in all later lines. Does nothing if it is undefined. */
   hide(secret: string | undefined): void;
-  /** All that it hides: the secrets of this run, those that no longer hold too. */
+  /** Returns all hidden texts, including secrets that are no longer valid. */
   secrets(): readonly string[];
-  /** From now on each line in the file tells how long after this moment it came. */
+  /** Adds the time since this call to all later lines in the file. */
   startClock(): void;
-  /** Settles when every line so far is in the file, and rejects when they could not be written. */
+  /** Resolves when all lines so far are in the file. Rejects if they could not be written. */
   flush(): Promise<void>;
 }
 
@@ -31,7 +34,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
   let waiting = '';
   let written = Promise.resolve();
 
-  /** No handle stays open, so that the folder can be moved or deleted after a `flush`. */
+  /** Does not keep the file open, so that its folder can be moved or deleted after a `flush`. */
   async function writeWaiting(): Promise<void> {
     const text = waiting;
     waiting = '';
@@ -79,7 +82,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     return [...secrets].reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), line);
   }
 
-  /** A line break in front stays there: it sets a new launch apart in the file. */
+  /** Keeps a line break at the start of the line, which separates launches in the file. */
   function stampLog(line: string): string {
     const elapsed = clock === undefined ? '' : `+${sinceClock(clock)}ms `;
     const stamp = `[${new Date().toISOString()}] ${elapsed}`;

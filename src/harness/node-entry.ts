@@ -1,5 +1,5 @@
-// Runs first in the harness's process: loads the harness, says why it could not start or had to end,
-// and takes it along when the app is gone.
+// Runs first in the harness's process: loads the harness, reports why it could not start or has
+// crashed, and ends it when the app is gone.
 import { setTimeout as delay } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { describeError } from '../common/errors.ts';
@@ -7,7 +7,7 @@ import { descendantProcesses, killProcess } from './processes.ts';
 
 const PATIENCE_MS = 4_000;
 
-// The harness finds its command line as if it had been started directly.
+// Removes this file, so that the harness finds the command line of a direct start.
 process.argv.splice(1, 1);
 
 // The app holds the other end and never sends anything. The pipe breaks when the app is gone.
@@ -15,7 +15,7 @@ process.stdin.on('end', leave).on('error', leave).resume();
 process.stdin.unref();
 
 process.on('uncaughtExceptionMonitor', (error, origin) => {
-  // A harness with a listener of its own lives on.
+  // If the harness handles the exception itself, it keeps running.
   if (process.listenerCount('uncaughtException') > 0) return;
   const kind = origin === 'unhandledRejection' ? 'unhandled rejection' : 'uncaught exception';
   console.error(`${kind}: ${error}`);
@@ -29,7 +29,7 @@ try {
 }
 
 async function leave(): Promise<void> {
-  // On Windows nobody can be asked to go.
+  // Windows has no signal that asks a process to exit.
   if (process.platform !== 'win32') {
     process.kill(process.pid, 'SIGTERM');
     await delay(PATIENCE_MS, undefined, { ref: false });

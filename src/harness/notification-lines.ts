@@ -20,9 +20,9 @@ const AUTOMATION_SKIP_REASONS = [
 ] as const;
 export type AutomationSkipReason = (typeof AUTOMATION_SKIP_REASONS)[number];
 
-/** How a run of an automation ended. */
+/** Reports how a run of an automation ended. */
 export type AutomationNotification = {
-  /** Can be empty. */
+  /** May be empty. */
   readonly title: string;
   readonly sessionId: string;
 } & (
@@ -32,20 +32,20 @@ export type AutomationNotification = {
 
 const QUESTION_KINDS = ['question', 'approval', 'completed'] as const;
 
-/** A session that waits for the person, or has answered them. */
+/** Reports that a session waits for the user, or has replied to them. */
 export interface QuestionNotification {
   readonly sessionId: string;
-  /** The same one again is the same question. */
+  /** The same id means the same question. */
   readonly requestId?: string;
-  /** Absent: a question. */
+  /** Default: "question". */
   readonly kind?: (typeof QUESTION_KINDS)[number];
-  /** Where the answer is expected, when that is not the app. */
+  /** Where the user is expected to respond, if not in the app. */
   readonly via?: 'feishu';
 }
 
 const LONGEST_TITLE = 200;
 const TASK_SESSION = /^session-task-[A-Za-z0-9_-]{1,160}$/;
-/** Of a run that never got a session. */
+/** Used for automation runs that never got a session. */
 const VIRTUAL_SESSION = /^automation-[A-Za-z0-9_-]{1,160}$/;
 const OUTCOMES_WITHOUT_SESSION: readonly AutomationOutcome[] = [
   'missing-config',
@@ -63,7 +63,10 @@ export interface NotificationHandlers {
   readonly onQuestionNotification?: (notification: QuestionNotification) => void;
 }
 
-/** Answers whether the line asks for a notification. What it says is none of the log's. */
+/**
+ * Returns true if the line is a notification, which must not be logged. Calls the handler if it is
+ * valid.
+ */
 export function forwardNotification(
   line: string,
   { onAutomationNotification, onQuestionNotification }: NotificationHandlers,
@@ -85,7 +88,7 @@ export function forwardNotification(
   );
 }
 
-/** Nothing for a line of another kind. */
+/** Returns undefined if the line is not an automation notification. */
 export function parseAutomationNotifyLine(
   line: string,
 ): AutomationNotification | 'malformed' | undefined {
@@ -104,7 +107,7 @@ export function parseAutomationNotifyLine(
   return isOneOf(AUTOMATION_SKIP_REASONS, reason) ? { ...run, outcome, reason } : 'malformed';
 }
 
-/** Nothing for a line of another kind. */
+/** Returns undefined if the line is not a question notification. */
 export function parseQuestionNotifyLine(
   line: string,
 ): QuestionNotification | 'malformed' | undefined {

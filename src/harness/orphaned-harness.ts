@@ -5,18 +5,18 @@ import { isProcessAlive } from '../common/process.ts';
 import { killProcess, listProcesses, type ProcessInfo, processTree } from './processes.ts';
 
 const POLL_MS = 100;
-/** How long a killed program may take to vanish. */
+/** How long a killed process may take to disappear. */
 const KILL_LIMIT_MS = 2_000;
 
-/** Notes which program the harness is, for an app that starts after this one was killed. */
+/** Saves which process is the harness, so that the next start can find it if this app is killed. */
 export async function recordHarnessProcess(home: string, id: number): Promise<void> {
   const harness = (await listProcesses()).find((program) => program.id === id);
   if (harness) writeJsonAtomic(notePath(home), { id, started: harness.started });
 }
 
 /**
- * Waits for the end of a harness whose app was killed. It knows already that it has to go, because
- * the pipe to its app broke; when it does not, it is ended with all that it has started. Answers
+ * Waits until a harness whose app was killed has exited. It exits by itself when the pipe to its
+ * app breaks. After the timeout, it is killed with every process that it has started. Returns
  * whether there was one.
  */
 export async function endOrphanedHarness(home: string, patienceMs: number): Promise<boolean> {

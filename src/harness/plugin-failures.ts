@@ -3,8 +3,8 @@ import type { PluginStartupFailure } from './snapshot.ts';
 import { PLUGIN_FAILURE_PREFIX, PLUGIN_FAILURE_VERSION, PLUGIN_STARTUP_PHASES } from './wire.ts';
 
 /**
- * Reads the harness's report of plugins that did not start. One failure that cannot be read voids
- * the whole report: it then comes from a harness that means something else by it.
+ * Parses the harness's report of plugins that did not start. If one entry is invalid, the whole
+ * report is ignored, because it then comes from a harness with another format.
  */
 export function parsePluginStartupFailures(
   line: string,

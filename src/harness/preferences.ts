@@ -6,7 +6,7 @@ import { isOneOf, isRecord } from '../common/records.ts';
 
 const PATCH = 'cordis.patch.yml';
 const SETTINGS = 'settings.yaml';
-/** A file that is being written says nothing yet. */
+/** Debounce for file changes, because a file may be incomplete while it is being written. */
 const WRITING_PAUSE = 100;
 
 const THEMES = ['light', 'dark', 'system'] as const;
@@ -21,8 +21,8 @@ export function resolveHarnessThemePreference(preference: unknown): ThemePrefere
 }
 
 /**
- * The preference of one plugin of the harness. The first file that says anything about the plugin
- * decides, even when it says nothing of the preference.
+ * Returns the preference of one plugin of the harness. The first file that configures the plugin
+ * decides, even if it does not contain the preference.
  */
 export function readHarnessPreference(ravkHome: string, entry: string, profile = 'web'): unknown {
   const profilePatch = join(ravkHome, 'profiles', profile, PATCH);
@@ -30,14 +30,16 @@ export function readHarnessPreference(ravkHome: string, entry: string, profile =
     configInPatch(join(ravkHome, PATCH), entry) ??
     configInPatch(profilePatch, entry) ??
     configInSettings(join(ravkHome, SETTINGS), entry) ??
-    // Left behind by an import, and out of date as soon as the profile has a patch of its own.
+    // An import leaves this file behind. It is outdated once the profile has a patch of its own.
     (existsSync(profilePatch)
       ? undefined
       : configInSettings(join(ravkHome, 'settings.yaml.imported'), entry));
   return config?.preference;
 }
 
-/** Calls back whenever a preference may have changed, until the answer is called. */
+/**
+ * Calls the listener when a preference may have changed. Returns a function that stops watching.
+ */
 export function watchHarnessPreferences(
   ravkHome: string,
   changed: () => void,
@@ -53,11 +55,11 @@ export function watchHarnessPreferences(
     try {
       return [watch(folder, { persistent: false }, hear)];
     } catch {
-      // There is no such folder, or the system watches no more of them. The next start looks again.
+      // The folder does not exist, or the system's limit for watched folders is reached.
       return [];
     }
   });
-  // The folder has gone; who makes a new one starts the harness again, too.
+  // The folder was deleted.
   for (const watcher of watchers) watcher.on('error', () => watcher.close());
   return () => {
     clearTimeout(timer);
@@ -67,7 +69,10 @@ export function watchHarnessPreferences(
 
 type Config = Readonly<Record<string, unknown>>;
 
-/** The last row wins. A row that inserts a plugin does not configure it. */
+/**
+ * Returns the configuration in the last row for the plugin. Rows that insert a plugin do not
+ * configure it.
+ */
 function configInPatch(path: string, entry: string): Config | undefined {
   const rows = readYaml(path);
   if (!Array.isArray(rows)) return undefined;
@@ -83,10 +88,10 @@ function configInSettings(path: string, entry: string): Config | undefined {
   return isRecord(config) ? config : undefined;
 }
 
-/** A file that is missing or half written says nothing. */
+/** Returns undefined if the file is missing or incomplete. */
 function readYaml(path: string): unknown {
   try {
-    // The harness's own tags stay plain text, without a warning for each.
+    // With the default level, the parser prints a warning for each of the harness's own tags.
     return parse(readFileSync(path, 'utf8'), { logLevel: 'error' });
   } catch {
     return undefined;

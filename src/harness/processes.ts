@@ -2,12 +2,12 @@ import { execFile } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 
-/** A running program, as its system tells of it. */
+/** A running process, as the system reports it. */
 export interface ProcessInfo {
   readonly id: number;
-  /** Who started it. That program may be gone, and its number another's by now. */
+  /** The process that started it. It may have exited, and another process may have its id now. */
   readonly parent: number;
-  /** The moment of its start, which sorts as text. A number is used again, but not with the same start. */
+  /** Start time as sortable text. Ids are reused, but never with the same start time. */
   readonly started: string;
 }
 
@@ -30,14 +30,14 @@ const LISTS: Readonly<Partial<Record<NodeJS.Platform, () => Promise<readonly Pro
     askTool('powershell', ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]),
 };
 
-/** Rejects when the system does not answer. */
+/** Rejects if the system does not respond. */
 export function listProcesses(
   system: NodeJS.Platform = process.platform,
 ): Promise<readonly ProcessInfo[]> {
   return LISTS[system]?.() ?? Promise.resolve([]);
 }
 
-/** The program of that number, what it has started, what that has started, and so on. */
+/** Returns the process with this id and all its descendants. */
 export function processTree(id: number, programs: readonly ProcessInfo[]): readonly ProcessInfo[] {
   const family = programs.filter((program) => program.id === id);
   for (const { id: parent, started } of family) {
@@ -47,43 +47,47 @@ export function processTree(id: number, programs: readonly ProcessInfo[]): reado
   return family;
 }
 
-/** Empty also when the system does not answer. */
+/** Returns all descendants of the process. The result is empty if the system does not respond. */
 export async function descendantProcesses(id: number | undefined): Promise<readonly ProcessInfo[]> {
   if (id === undefined) return [];
   return processTree(id, await listProcesses().catch(() => [])).slice(1);
 }
 
-/** On Windows alone, where the list of programs takes seconds: ends one with all that it has started. */
+/**
+ * Kills a process with all its descendants. Only for Windows, where listing processes takes
+ * seconds.
+ */
 export async function killWindowsProcessTree(id: number): Promise<void> {
   const options = { timeout: TOOL_LIMIT_MS, windowsHide: true };
   await promisify(execFile)('taskkill', ['/PID', String(id), '/T', '/F'], options);
 }
 
-/** Hard. One that has ended meanwhile is no failure. */
+/** Kills a process. Does nothing if it has already exited. */
 export function killProcess(id: number): void {
   try {
     process.kill(id, 'SIGKILL');
   } catch {
-    // Gone.
+    // The process has already exited.
   }
 }
 
 async function readProcessFiles(): Promise<readonly ProcessInfo[]> {
-  // Starts are counted from the computer's own.
+  // Start times count from the start of the computer, so they are only unique together with its
+  // boot id.
   const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
   const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
   return ids.flatMap((id) => {
     const status = readStatus(id);
-    // The name stands in brackets, and may hold anything.
+    // The process name is in parentheses and can contain any character.
     const [state, parent, ...others] = status.slice(status.lastIndexOf(')') + 2).split(' ');
-    // An ended one keeps its number until its parent has asked how it went.
+    // A process that has exited keeps its id until its parent has read the exit code.
     if (!state || state === 'Z') return [];
     const started = `${boot} ${others[17]?.padStart(20, '0')}`;
     return [{ id: Number(id), parent: Number(parent), started }];
   });
 }
 
-/** Empty for one that ended in this very moment. */
+/** Returns an empty text if the process has just exited. */
 function readStatus(id: string): string {
   try {
     return readFileSync(`/proc/${id}/stat`, 'utf8');
@@ -92,7 +96,9 @@ function readStatus(id: string): string {
   }
 }
 
-/** The tool prints a line for each program: its number, its parent's, its start. */
+/**
+ * Runs a tool that prints one line for each process: its id, its parent's id and its start time.
+ */
 async function askTool(tool: string, args: readonly string[]): Promise<readonly ProcessInfo[]> {
   const { stdout } = await promisify(execFile)(tool, args, {
     env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' },

@@ -7,18 +7,24 @@ const PROBE_LIMIT_MS = 1_000;
 
 export interface ReadinessOptions {
   readonly url: string;
-  /** True once the launch line was read: without its token nobody can use the harness. */
+  /**
+   * Returns true once the launch line has been read. Nobody can use the harness without the token
+   * in it.
+   */
   launched(): boolean;
   readonly startupTimeoutMs: number;
-  /** The least that a harness gets after its launch line, however late that came. */
+  /** Minimum time that the harness gets after its launch line, even if that line came late. */
   readonly launchedTimeoutMs: number;
   readonly signal: AbortSignal;
 }
 
-/** False when the time is over or the signal ends the wait. */
+/**
+ * Resolves to true when the harness responds, and to false after the timeout or when the signal
+ * aborts.
+ */
 export async function waitUntilReady(options: ReadinessOptions): Promise<boolean> {
   const { url, launched, signal } = options;
-  // While the computer sleeps, the harness does too.
+  // The harness sleeps when the computer does, so only the time awake counts.
   const limit = awakeTimeout(options.startupTimeoutMs);
   let launchedLimit: AbortSignal | undefined;
   const isOver = () => limit.aborted && (launchedLimit?.aborted ?? true);
@@ -31,7 +37,7 @@ export async function waitUntilReady(options: ReadinessOptions): Promise<boolean
   return false;
 }
 
-/** A redirect or a refusal comes from a harness that serves; an error of its own does not. */
+/** A redirect or a status 4xx proves that the harness serves requests. A status 5xx does not. */
 function isHarnessStartupProbeHealthy(status: number | undefined): boolean {
   return status !== undefined && status >= 200 && status < 500;
 }
@@ -39,7 +45,7 @@ function isHarnessStartupProbeHealthy(status: number | undefined): boolean {
 function requestStatus(url: string, signal: AbortSignal): Promise<number | undefined> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(PROBE_LIMIT_MS)]);
   return new Promise((resolve, reject) => {
-    // A connection of its own: none stays open to a harness that is to end.
+    // Does not use a connection pool, so that no connection to the harness stays open.
     const request = get(url, { agent: false, signal: limit }, (response) => {
       response.destroy();
       resolve(response.statusCode);

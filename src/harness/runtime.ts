@@ -35,10 +35,10 @@ import {
 } from './spawn-options.ts';
 import { removeStaleWriterLocks } from './writer-locks.ts';
 
-/** How long the harness gets for each thing. */
+/** Timeouts for starting and stopping the harness. */
 const LIMITS = {
   startupTimeoutMs: process.platform === 'win32' ? 180_000 : 45_000,
-  /** From its launch line on, however late that came. */
+  /** Starts with the launch line, even if that came late. */
   launchedTimeoutMs: 30_000,
   terminateTimeoutMs: 4_000,
   killTimeoutMs: 2_000,
@@ -58,10 +58,13 @@ export interface HarnessRuntimeOptions
   readonly ravkHome: string;
   readonly log: HarnessLog;
   readonly preferredPort: number;
-  /** Asked at every spawn: servers come and go, and the models are those of whoever is signed in. */
+  /**
+   * Called at every spawn, because servers start and stop, and the models depend on the signed-in
+   * user.
+   */
   readonly services: () => HarnessServices;
   readonly shellEnvironment: () => Promise<EnvironmentVariables>;
-  /** Asked immediately before every spawn. False once the app is on its way out. */
+  /** Called immediately before every spawn. Returns false once the app is quitting. */
   readonly mayStart: () => boolean;
   readonly launchProcess: (
     executable: string,
@@ -71,7 +74,10 @@ export interface HarnessRuntimeOptions
   readonly onChanged: (snapshot: HarnessSnapshot) => void;
 }
 
-/** Owns the one harness process, from its launch to its end, and the log. */
+/**
+ * Starts, watches and stops the harness process, of which there is never more than one. Also writes
+ * the log.
+ */
 export class HarnessRuntime {
   readonly #options: typeof LIMITS & HarnessRuntimeOptions;
   readonly #log: HarnessLog;
@@ -84,16 +90,18 @@ export class HarnessRuntime {
   #pluginFailures: readonly PluginStartupFailure[] = [];
   #launchAttempts = 0;
 
-  /** The harness whose end would be a crash. */
+  /** The current harness. If it exits, it has crashed. */
   #child: RunningHarness | undefined;
   /**
-   * The end of the last harness that was told to go, at first of one whose app was killed. There is
-   * never more than one.
+   * Resolves when the last harness that was told to exit is gone. At first this is one that a
+   * killed app has left behind.
    */
   #ending: Promise<void>;
-  /** Fired when the harness that starts finds its port taken; absent when no other one is left to try. */
+  /**
+   * Aborted if the starting harness finds its port taken. Undefined if no other port will be tried.
+   */
   #portTaken: AbortController | undefined;
-  /** Belongs to the latest start or stop; aborted when a newer one comes or its harness fails. */
+  /** Replaced at every start and stop. Aborted when it is replaced, and when the harness fails. */
   #turn = new AbortController();
 
   constructor(options: HarnessRuntimeOptions) {
@@ -115,14 +123,14 @@ export class HarnessRuntime {
     };
   }
 
-  /** How many starts there were, this one included. */
+  /** Number of starts so far, including the current one. */
   get launchAttemptId(): number {
     return this.#launchAttempts;
   }
 
   /**
-   * Ends the earlier harness and starts a new one. Settles when that is ready or has failed, or when
-   * a `stop` or a newer `start` took over; rejects only when there is no folder for it.
+   * Stops the current harness and starts a new one. Resolves when that is ready or has failed, or
+   * when a `stop` or a newer `start` has taken over. Rejects only if a folder cannot be created.
    */
   async start(launchDirectory: string, profile = 'web'): Promise<void> {
     const turn = this.#takeTurn();
@@ -139,7 +147,7 @@ export class HarnessRuntime {
     }
 
     const { ravkHome } = this.#options;
-    // Without the folder that it is to work in, the system would call the program itself missing.
+    // If the working folder is missing, the system reports the executable itself as missing.
     for (const folder of [ravkHome, launchDirectory]) await mkdir(folder, { recursive: true });
     for (const path of await removeStaleWriterLocks(ravkHome)) {
       this.note(`[desktop] removed stale writer lock ${path}`);
@@ -166,34 +174,37 @@ export class HarnessRuntime {
     });
   }
 
-  /** Settles when no harness runs any more. None is started afterwards until the next `start`. */
+  /** Resolves when no harness is running. None is started until the next `start`. */
   async stop(): Promise<void> {
     await this.#endEarlier(this.#takeTurn());
   }
 
-  /** A launch that must not happen, and why. */
+  /** Call instead of `start` if the harness must not run, and say why. */
   refuseLaunch(message: string): void {
     this.note(`[desktop] launch refused before Harness was started: ${message}`);
     this.#setState('failed', message, 'backup-refused');
   }
 
-  /** Comes before any work of a launch, so that the log counts its time from here. */
+  /** Call before any other work for a launch, because the log measures time from here. */
   beginLaunch(reason: string): void {
     this.#log.startClock();
     this.note(`\n[desktop] launch requested (${reason})`);
   }
 
-  /** The log of the whole app. */
+  /** Writes a line to the log of the whole app. */
   note(line: string): void {
     this.#log.write(line);
   }
 
-  /** Settles when every line so far is in the log file; rejects when it could not be written. */
+  /** Resolves when all lines so far are in the log file. Rejects if they could not be written. */
   flushLog(): Promise<void> {
     return this.#log.flush();
   }
 
-  /** What nothing that leaves the app may say: every secret between the app and its harnesses so far. */
+  /**
+   * Returns all secrets that the app has shared with a harness so far. Nothing that leaves the app
+   * may contain them.
+   */
   secrets(): readonly string[] {
     this.#hideSecretsOf(this.#options.services());
     return this.#log.secrets();
@@ -216,9 +227,9 @@ export class HarnessRuntime {
       this.#setState('stopping', 'Stopping Harness…');
     }
     await this.#ending;
-    // A harness has written nothing when none has run, and the start of the app need not wait.
+    // If no harness has run, there is nothing to write, and the start of the app need not wait.
     if (!wasIdle) await this.#log.flush().catch(() => undefined);
-    // A failure stays to be read until something new happens.
+    // A failure stays visible until something new happens.
     if (turn.aborted || this.#phase === 'failed') return;
     this.#forgetAddress();
     this.#setState('idle', NOT_RUNNING);
@@ -234,7 +245,9 @@ export class HarnessRuntime {
     }
   }
 
-  /** Another program may take the port right before the harness does. Then it gets another one, once. */
+  /**
+   * Another program may take the port just before the harness does. Then one other port is tried.
+   */
   async #startOnFreePort(
     turn: AbortSignal,
     spawn: (port: number) => RunningHarness | undefined,
@@ -248,7 +261,7 @@ export class HarnessRuntime {
     await this.#startOnPort(turn, spawn);
   }
 
-  /** Settles when the harness is ready or has failed, or when `taken` has fired. Answers its port. */
+  /** Resolves to the port when the harness is ready or has failed, or when `taken` is aborted. */
   async #startOnPort(
     turn: AbortSignal,
     spawn: (port: number) => RunningHarness | undefined,
@@ -285,7 +298,10 @@ export class HarnessRuntime {
     return port;
   }
 
-  /** Answers whether the harness ends for a port that is no longer free, and may have another one. */
+  /**
+   * Ends a harness that found its port taken. Returns false if this is not the cause, or if no
+   * other port will be tried.
+   */
   #leavesPort(child: RunningHarness, cause: string | undefined): boolean {
     if (this.#phase !== 'starting' || !this.#portTaken || !cause?.includes('EADDRINUSE'))
       return false;
@@ -345,7 +361,7 @@ export class HarnessRuntime {
       return;
     }
     await this.#end(child);
-    // While it took its time to go, a stop or a newer start may have come.
+    // A stop or a newer start may have come while the harness was exiting.
     if (turn.aborted) return;
     const seconds = Math.round(startupTimeoutMs / 1000);
     this.#setState(
@@ -355,7 +371,7 @@ export class HarnessRuntime {
     );
   }
 
-  /** Follows a process to its end. Only the current one changes the state. */
+  /** Follows a process until it has exited. Only the current process changes the state. */
   #watch(process: HarnessProcess): Promise<void> {
     const isCurrent = () => this.#child?.process === process;
     const readers = {
@@ -407,7 +423,7 @@ export class HarnessRuntime {
     this.note('[desktop] Harness announced its endpoint; probing until it answers');
   }
 
-  /** A harness that could not start may still stay alive, and would keep the person waiting. */
+  /** A harness that could not start may keep running, and would keep the user waiting. */
   #rejectFailedEntry(): void {
     const cause = extractRavkEntryFailureCause(this.#log.tail());
     if (!this.#child || cause === undefined || this.#leavesPort(this.#child, cause)) return;

@@ -2,7 +2,10 @@ import type { GatewayBrokerConnection } from '../account/gateway/connection.ts';
 import type { LoopbackConnection } from '../common/loopback.ts';
 import type { EnvironmentVariables } from './shell-environment.ts';
 
-/** The app's own servers that the harness may call, and how the variables begin that tell it where. */
+/**
+ * The app's servers that the harness may call. The environment variables for a server's port and
+ * token start with its prefix.
+ */
 const SERVER_VARIABLES = {
   connectorsBridge: 'RAVK_CONNECTORS_BRIDGE',
   gatewayBroker: 'RAVK_GATEWAY_BROKER',
@@ -16,9 +19,9 @@ const SERVER_VARIABLES = {
 type ServerName = keyof typeof SERVER_VARIABLES;
 const SERVER_NAMES = Object.keys(SERVER_VARIABLES) as readonly ServerName[];
 
-/** What the app has for a harness. Absent: not there. */
+/** What the app offers to a harness. Members are undefined if a service is not available. */
 export interface HarnessServices extends HarnessServers {
-  /** Asked by a start alone: it remembers which models the running harness has. */
+  /** Call only to start a harness: the broker remembers which models the running harness has. */
   readonly gatewayBrokerConnection?: () => GatewayBrokerConnection | undefined;
   readonly assistantMaterials?: AssistantMaterialsLaunch | undefined;
   readonly builtinSkillsDir?: string | undefined;
@@ -26,13 +29,16 @@ export interface HarnessServices extends HarnessServers {
 
 type HarnessServers = { readonly [Name in ServerName]?: LoopbackConnection | undefined };
 
-/** With this secret the app proves to the harness which material paths the person picked. */
+/** Allows the app to prove to the harness which material paths the user picked. */
 export interface AssistantMaterialsLaunch {
   readonly secret: string;
   readonly userData: string;
 }
 
-/** A server that is not there has its names all the same, without a value. */
+/**
+ * Returns the environment variables for all servers. They are undefined for servers that do not
+ * run.
+ */
 export function serverVariables(services: HarnessServices): EnvironmentVariables {
   return Object.fromEntries(
     SERVER_NAMES.flatMap((name) => {
@@ -46,13 +52,13 @@ export function serverVariables(services: HarnessServices): EnvironmentVariables
   );
 }
 
-/** Where those that are there listen. */
+/** Returns the URLs of all servers that run. */
 export function serverUrls(services: HarnessServices): readonly string[] {
   const ports = SERVER_NAMES.map((name) => services[name]?.port);
   return ports.filter((port) => port !== undefined).map((port) => `http://127.0.0.1:${port}/`);
 }
 
-/** What no log line may say. */
+/** Returns all secrets of the services. No log line may contain them. */
 export function secretsOf(services: HarnessServices): readonly string[] {
   const tokens = SERVER_NAMES.map((name) => services[name]?.token);
   return [...tokens, services.assistantMaterials?.secret].filter((secret) => secret !== undefined);

@@ -14,14 +14,14 @@ export interface ShellCapture {
 
 const OUTPUT_LIMIT = 16 * 1024 * 1024;
 const REPLACEMENT_CHARACTER = '\ufffd';
-/** Comes after whatever the person's profile has to say. */
+/** Separates the variables from everything that the user's shell profile prints. */
 const OUTPUT_START = 'ORVANE-ENVIRONMENT';
 
 let resolvedShellEnvironment: Promise<EnvironmentVariables> | undefined;
 
 /**
- * The environment of the person's login shell: an app that the desktop started lacks what their
- * profile sets, above all where their tools are. Captured once in a process, and never fails.
+ * Returns the environment of the user's login shell. An app that was started from the desktop lacks
+ * what the shell profile sets, such as the search path. Captured once per process. Never rejects.
  */
 export function prewarmShellEnvironment(): Promise<EnvironmentVariables> {
   resolvedShellEnvironment ??= captureEnvironment(shellCapture()).catch(() => process.env);
@@ -35,8 +35,7 @@ export function shellCapture(
   if (platform !== 'win32') {
     return {
       file: own.SHELL || '/bin/sh',
-      // Every shell understands this, whatever its language. The second `env` is for systems whose
-      // `env` knows no "-0".
+      // Works in every shell. The second `env` is for systems whose `env` does not support "-0".
       args: ['-l', '-i', '-c', `echo ${OUTPUT_START}; env -0; env`],
       timeout: 10_000,
       parse: parseEnvOutputs,
@@ -56,14 +55,16 @@ export function shellCapture(
 }
 
 /**
- * Rejects when the shell fails, says too much or takes too long, and when it gave way to another one
- * that says nothing: no program would be found with what is left.
+ * Rejects if the shell fails, prints too much or takes too long, and if the output has no search
+ * path, for example because the profile has started another shell. No program would be found
+ * without it.
  */
 export async function captureEnvironment(capture: ShellCapture): Promise<EnvironmentVariables> {
   const shell = spawn(capture.file, capture.args, {
     stdio: ['ignore', 'pipe', 'ignore'],
     windowsHide: true,
-    // In our own session an interactive shell would take the terminal that the app was started from.
+    // In the app's own session, an interactive shell would take over the terminal that the app was
+    // started from.
     detached: process.platform !== 'win32',
   });
   const end = () => killWithChildren(shell);
@@ -100,14 +101,14 @@ function readOutput(
   });
 }
 
-/** Hard, because an interactive shell ignores every polite signal. */
+/** Uses SIGKILL, because interactive shells ignore SIGTERM. */
 function killWithChildren(shell: ChildProcess): void {
   if (shell.pid === undefined || shell.exitCode !== null || shell.signalCode !== null) return;
   try {
     if (process.platform === 'win32') shell.kill();
     else process.kill(-shell.pid, 'SIGKILL');
   } catch {
-    // It ended in this very moment.
+    // The shell has just exited.
   }
 }
 
@@ -115,20 +116,29 @@ function hasSearchPath(environment: EnvironmentVariables): boolean {
   return Object.entries(environment).some(([name, value]) => /^path$/i.test(name) && value);
 }
 
-/** What `env -0` says, or else what `env` says, which cuts values of several lines. */
+/**
+ * Parses the output of `env -0`. If that is missing, parses the output of `env`, which cuts off
+ * multi-line values.
+ */
 function parseEnvOutputs(output: string): EnvironmentVariables {
   const told = output.split(`${OUTPUT_START}\n`).at(-1) ?? '';
   const end = told.lastIndexOf('\0');
   return end < 0 ? parseEnvOutput(told, '\n') : parseEnvOutput(told.slice(0, end), '\0');
 }
 
-/** A later line of the same name wins; a line without a name belongs to a value of several lines. */
+/**
+ * Parses lines of the form NAME=value. The last line for a name counts. Other lines belong to
+ * multi-line values and are skipped.
+ */
 export function parseEnvOutput(output: string, lineEnd: string | RegExp): EnvironmentVariables {
   const lines = output.split(lineEnd).map((line) => /^([^=]+)=(.*)$/s.exec(line));
   return Object.fromEntries(lines.flatMap((line) => (line ? [[line[1], line[2]]] : [])));
 }
 
-/** The console garbles letters that its code page lacks. The app's own copy of such a value is whole. */
+/**
+ * The console damages characters that its code page lacks. Replaces such values by the app's own
+ * copy.
+ */
 export function withoutUndecodableValues(
   captured: EnvironmentVariables,
   own: EnvironmentVariables,

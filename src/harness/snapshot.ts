@@ -14,19 +14,19 @@ export interface PluginStartupFailure {
   readonly message: string;
 }
 
-/** What the rest of the app knows of the harness at one moment. */
+/** The state of the harness at one moment. */
 export interface HarnessSnapshot {
   readonly phase: HarnessPhase;
-  /** English, for the log and the failure page's details. */
+  /** In English, for the log and for the details on the failure page. */
   readonly message: string;
   readonly launchDirectory: string | undefined;
-  /** Outlives a crash: whoever hands it on reads it only in phase "ready". */
+  /** Still set after a crash. Use it only in the phase "ready". */
   readonly url: string | undefined;
-  /** The launch token. Secret. */
+  /** The launch token, which is secret. */
   readonly authToken: string | undefined;
   readonly pluginFailures: readonly PluginStartupFailure[];
-  /** With phase "failed" alone; absent there when a file of the installation is missing. */
+  /** Set only in the phase "failed". Undefined there if a file of the installation is missing. */
   readonly failureReason: HarnessFailureReason | undefined;
-  /** The last 200 log lines, redacted and unstamped. */
+  /** The last 200 log lines, redacted and without timestamps. */
   readonly logs: readonly string[];
 }

@@ -19,19 +19,22 @@ export interface HarnessSpawnOptions {
   readonly detached: boolean;
 }
 
-/** On macOS the app's own executable hosts the harness; with this variable it only runs a script. */
+/**
+ * On macOS, the app's own executable runs the harness. With this variable, it runs a script instead
+ * of the app.
+ */
 export const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 
-/** What the app has brought along to start a harness with. */
+/** Installed files that are needed to start a harness. */
 export interface InstalledHarness {
   readonly ravkEntryPath: string;
   readonly hostExecutablePath: string;
-  /** Runs first in the child, and reports what keeps the harness from starting. */
+  /** Runs first in the harness's process, and reports why the harness could not start. */
   readonly nodeEntryPath: string;
   readonly ravkPatchPath: string;
 }
 
-/** Says which file of it is not there, if one is missing. */
+/** Returns an error message if an installed file is missing. */
 export function findMissingFile(installed: InstalledHarness): string | undefined {
   const files = {
     'Harness entry': installed.ravkEntryPath,
@@ -51,7 +54,7 @@ export function harnessHostExecutable(
   return platform === 'darwin' ? appExecutablePath : runtimePath;
 }
 
-/** The overlays of this launch: the private one comes and goes with its file. */
+/** Returns the patch files for this launch. The private one may be missing. */
 export function launchPatchOverlays(options: {
   readonly ravkPatchPath: string;
   readonly ravkPrivatePatchPath?: string;
@@ -109,8 +112,8 @@ export function buildHarnessSpawnOptions(
 }
 
 /**
- * What is inherited, and over it what this launch says. A name without a value is kept from the
- * harness: an inherited one would lead it to a server of another run.
+ * Returns the inherited variables, overridden by those of this launch. Variables that are undefined
+ * are not inherited, because they could lead the harness to a server of another run.
  */
 function childEnvironment(
   home: string,
@@ -128,7 +131,7 @@ function childEnvironment(
     PNPM_CONFIG_SIDE_EFFECTS_CACHE: 'false',
     NODE_COMPILE_CACHE: environment.NODE_COMPILE_CACHE || join(home, 'cache', 'compile-cache'),
     RAVK_TELEMETRY_DISABLED: '1',
-    // Nothing is ever put there, so that the harness finds no skills and prompts of other programs.
+    // Always empty, so that the harness finds no skills and prompts of other programs.
     RAVK_AGENTS_HOME: join(home, '.agents'),
     [platform === 'win32' ? 'Path' : 'PATH']: searchPath.filter(Boolean).join(delimiter),
     ...directAddresses(environment),
@@ -142,26 +145,29 @@ function childEnvironment(
     RAVK_DESKTOP_HOST_PORT: undefined,
     RAVK_DESKTOP_HOST_RESOLVED: undefined,
   };
-  // Windows takes "Path" and "PATH" for one name.
+  // Windows ignores upper and lower case in variable names.
   const sameName = (name: string) => (platform === 'win32' ? name.toUpperCase() : name);
   const ownNames = new Set(Object.keys(own).map(sameName));
   const inherited = Object.entries(environment).filter(([name]) => !ownNames.has(sameName(name)));
   return { ...Object.fromEntries(inherited), ...own };
 }
 
-/** A person's proxy stands elsewhere, and would look there for the servers of this machine. */
+/** Excludes this machine from the user's proxy, which could not reach its servers. */
 function directAddresses(environment: EnvironmentVariables): EnvironmentVariables {
   const named = environment.no_proxy || environment.NO_PROXY;
   const proxy = Object.entries(environment).some(
     ([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name),
   );
-  // An asterisk is for all, and must stand alone.
+  // An asterisk excludes all addresses, and is only valid alone.
   if (!proxy || named === '*') return {};
   const addresses = [named, '127.0.0.1', 'localhost'].filter(Boolean).join();
   return { no_proxy: addresses, NO_PROXY: addresses };
 }
 
-/** No process starts with a longer variable, so a model for which there is no room is left out. */
+/**
+ * Serializes the models. Leaves out those that do not fit, because no process starts with a longer
+ * variable.
+ */
 function writeModels(models: readonly ModelProfile[], platform: NodeJS.Platform): string {
   let room = platform === 'win32' ? 32_000 : 128_000;
   const written = models

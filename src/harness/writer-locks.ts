@@ -4,17 +4,17 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { errorCode } from '../common/errors.ts';
 import { isProcessAlive } from '../common/process.ts';
 
-/** Its writer's process id. */
+/** Id of the process that holds the lock. */
 const LOCK_CONTENT = /^(\d+)\s*$/;
 const MAX_LOCK_BYTES = 64;
 
-/** A writer of small files needs milliseconds, and a person waits for the launch. */
+/** Writing these small files takes milliseconds, and the user is waiting for the launch. */
 const LOCK_PATIENCE_MS = 1_000;
 const LOCK_RETRY_MS = 25;
 
 /**
- * Runs the operation while nobody else writes that file; the harness keeps to the same locks.
- * Rejects without having run it when a writer that still runs does not give way.
+ * Runs the operation while no other program writes the file. The harness uses the same locks.
+ * Rejects without running the operation if another running process keeps the lock.
  */
 export async function withFileLock<Result>(
   path: string,
@@ -24,8 +24,8 @@ export async function withFileLock<Result>(
   const giveUpAt = performance.now() + LOCK_PATIENCE_MS;
   while (!(await takeLock(lock))) {
     const writer = parseWriter(await readFile(lock, 'utf8').catch(() => ''));
-    // The app runs once, and launches one after the other: nobody else takes over at the same time,
-    // and a lock of its own is that of a dead process whose id it has got.
+    // Only one app runs, and it launches one harness at a time, so nobody else removes the lock
+    // now. A lock with this process's own id was left by a dead process that had the same id.
     const dead = writer === process.pid || (writer !== undefined && !isProcessAlive(writer));
     if (dead) await rm(lock, { force: true });
     else if (performance.now() > giveUpAt) throw new Error(`another program holds ${lock}`);
@@ -44,15 +44,16 @@ async function takeLock(lock: string): Promise<boolean> {
     return true;
   } catch (error) {
     if (errorCode(error) === 'EEXIST') return false;
-    // A full disk has taken the file but not the number, and a lock without one holds for ever.
+    // On a full disk, the file is created without the process id. Such a lock would never be
+    // released.
     await rm(lock, { force: true }).catch(() => undefined);
     throw error;
   }
 }
 
 /**
- * Deletes the lock files of writers that no longer run: a crash leaves them behind, and the next
- * harness would wait for them. Answers what it deleted; whatever it cannot read or delete stays.
+ * Deletes the lock files of processes that no longer run, because the next harness would wait for
+ * them. Returns the deleted paths. Skips files that cannot be read or deleted.
  */
 export async function removeStaleWriterLocks(
   home: string,
@@ -70,7 +71,7 @@ export async function removeStaleWriterLocks(
         await rm(path, { force: true });
         removed.push(path);
       } catch {
-        // A folder of such a name, or no rights: not ours to judge.
+        // This is a folder, or access is denied.
       }
     }
   }

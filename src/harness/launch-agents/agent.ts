@@ -2,20 +2,20 @@ import type { QuarantineFolder } from './quarantine-folder.ts';
 import { type LaunchAgentRecord, pluginOwnerOf, repairedLaunchAgent } from './record.ts';
 import type { LaunchAgentTools } from './tools.ts';
 
-/** What was done to an agent. */
+/** What was done to a launch agent. */
 export interface LaunchAgentFinding {
   readonly label: string;
   readonly plistPath: string;
   readonly action: 'repaired' | 'quarantined' | 'disabled';
   /** The package that installed it. */
   readonly owner?: string;
-  /** The copy of a repaired file, or where the file lies now. */
+  /** The copy of a repaired file, or the new path of a removed one. */
   readonly backupPath: string;
-  /** How often it was repaired so far. */
+  /** Number of repairs so far. */
   readonly repairs?: number;
 }
 
-/** One launch agent of this user: its file, and what macOS runs of it. Each step rejects when it fails. */
+/** A launch agent of this user. All operations reject if they fail. */
 export type LaunchAgent = ReturnType<typeof createLaunchAgent>;
 
 export function createLaunchAgent(
@@ -38,7 +38,10 @@ export function createLaunchAgent(
     ...(owner !== undefined && { owner }),
     ...found,
   });
-  /** A file whose service still runs stays, so that somebody can see where that comes from. */
+  /**
+   * If the service cannot be stopped, its file stays, so that somebody can find out where it comes
+   * from.
+   */
   async function putAway(): Promise<string> {
     await tools.stop(label);
     return recovery.quarantine(plistPath);
@@ -50,7 +53,7 @@ export function createLaunchAgent(
     repairs: () => recovery.repairsOf(label),
     async repair(): Promise<LaunchAgentFinding> {
       const backupPath = await recovery.backUp(plistPath);
-      // Whether it runs now matters little: from its file it starts at the next login.
+      // This may fail: macOS loads the repaired file at the next login anyway.
       await tools.stop(label).catch(() => undefined);
       await tools.write(plistPath, repairedLaunchAgent(record));
       await tools.start(plistPath).catch(() => undefined);
@@ -60,7 +63,7 @@ export function createLaunchAgent(
     async quarantine(): Promise<LaunchAgentFinding> {
       return finding({ action: 'quarantined', backupPath: await putAway() });
     },
-    /** Against whatever goes on installing it. */
+    /** Prevents later starts as well, even if something installs the agent again. */
     async disable(): Promise<LaunchAgentFinding> {
       const repairs = recovery.repairsOf(label);
       await tools.disable(label);

@@ -15,7 +15,7 @@ import {
 import { type RunCommand, runCommand } from './run-command.ts';
 import { createLaunchAgentTools } from './tools.ts';
 
-/** An agent that was repaired this often is recreated by something that will not stop. */
+/** After this many repairs, something keeps installing the agent again. */
 const REPAIR_ESCALATION_THRESHOLD = 3;
 
 export interface LaunchAgentOptions {
@@ -31,14 +31,14 @@ export interface LaunchAgentOptions {
 
 export interface LaunchAgentReport {
   readonly findings: readonly LaunchAgentFinding[];
-  /** A line for each agent with which something went wrong. */
+  /** One line for each agent that could not be handled. */
   readonly failures: readonly string[];
 }
 
 /**
- * Plugins of the harness may have macOS start scripts in the background. An agent that does so with
- * the app's own executable, but without the switch for scripts, would start the whole app: it is
- * mended, and put away when that fails or does not last. Never rejects.
+ * Repairs launch agents that would start the whole app in the background. Plugins of the harness
+ * create such agents when they run a script with the app's own executable, but without the variable
+ * for scripts. Removes agents that cannot be repaired or that keep coming back. Never rejects.
  */
 export async function auditLaunchAgents(options: LaunchAgentOptions): Promise<LaunchAgentReport> {
   const { agents, attempt, report } = await findAgents(options, startsTheApp);
@@ -52,7 +52,10 @@ export async function auditLaunchAgents(options: LaunchAgentOptions): Promise<La
   return report;
 }
 
-/** Before an update replaces the app's programs, nothing may run them any more. Never rejects. */
+/**
+ * Removes all launch agents that run programs of the app. Call before an update replaces these
+ * programs. Never rejects.
+ */
 export async function quarantineAppBundleLaunchAgents(
   options: LaunchAgentOptions,
 ): Promise<LaunchAgentReport> {
@@ -64,7 +67,7 @@ export async function quarantineAppBundleLaunchAgents(
   return report;
 }
 
-/** The agents that start a program of the app, and a report on what is done to them. */
+/** Returns the agents that match the condition, and a report of what is done to them. */
 async function findAgents(
   options: LaunchAgentOptions,
   concerns: (record: LaunchAgentRecord, appBundlePath: string) => boolean,
@@ -91,7 +94,7 @@ async function findAgents(
     }
   }
 
-  /** Answers whether the step succeeded. */
+  /** Runs a step and adds its result to the report. Returns whether it succeeded. */
   async function attempt(
     { label, plistPath }: LaunchAgent,
     name: string,

@@ -3,13 +3,13 @@ import { basename, join } from 'node:path';
 import { readJsonObject, writeTextAtomic } from '../../common/atomic-files.ts';
 import { isFiniteNumber, isRecord, serialize } from '../../common/records.ts';
 
-/** The folder in the harness's home for what was taken away from macOS, and how often. */
+/** Folder in the harness home for removed and repaired launch agents. Also counts repairs. */
 export type QuarantineFolder = ReturnType<typeof openQuarantineFolder>;
 
 export function openQuarantineFolder(ravkHome: string, now: () => Date) {
   const folder = join(ravkHome, 'recovery');
   const ledger = join(folder, 'launch-agent-ledger.json');
-  /** A label can be any word, also one that every object knows. */
+  /** A `Map`, because a label can be any word, even the name of an object's built-in member. */
   const readLedger = () => new Map(Object.entries(readJsonObject(ledger) ?? {}));
 
   async function copyTo(kind: string, path: string): Promise<string> {
@@ -27,7 +27,7 @@ export function openQuarantineFolder(ravkHome: string, now: () => Date) {
 
   return Object.freeze({
     repairsOf,
-    /** Answers how many there were with this one. */
+    /** Returns the number of repairs, including this one. */
     async countRepair(label: string): Promise<number> {
       const repairs = repairsOf(label) + 1;
       const entries = readLedger().set(label, { repairs, lastRepairAt: now().toISOString() });
@@ -36,9 +36,12 @@ export function openQuarantineFolder(ravkHome: string, now: () => Date) {
       return repairs;
     },
 
-    /** Both answer where the file now lies. */
+    /** Copies the file. Returns the path of the copy. */
     backUp: (path: string) => copyTo('repaired-components', path),
-    /** The home may lie on another disk, to which no file can be renamed. */
+    /**
+     * Copies and deletes the file, because it cannot be renamed to a harness home on another disk.
+     * Returns its new path.
+     */
     async quarantine(path: string): Promise<string> {
       const copy = await copyTo('quarantined-components', path);
       await rm(path);

@@ -3,17 +3,17 @@ import { isWithin } from '../../common/files.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import { RUN_AS_SCRIPT_SWITCH } from '../spawn-options.ts';
 
-/** A launch agent's property list: what macOS starts in the background, and how. */
+/** The property list of a launch agent, which tells macOS what to start in the background. */
 export type LaunchAgentRecord = Readonly<Record<string, unknown>>;
 
 const LAUNCH_AGENT_LABEL_PATTERN = /^[\w.-]+$/;
 
-/** The name under which macOS knows the agent, unless it could mean something else in a command. */
+/** Returns the agent's label. Returns undefined if it could have a special meaning in a command. */
 export function safeLabelOf({ Label }: LaunchAgentRecord): string | undefined {
   return isText(Label) && LAUNCH_AGENT_LABEL_PATTERN.test(Label) ? Label : undefined;
 }
 
-/** Whether the agent starts a program that ships in the app. */
+/** Returns whether the agent starts a program that ships with the app. */
 export function referencesAppBundleExecutable(
   record: LaunchAgentRecord,
   appBundlePath: string,
@@ -23,8 +23,9 @@ export function referencesAppBundleExecutable(
 }
 
 /**
- * Whether the agent starts the whole app where a script is meant: the app's own executable does, without
- * the switch. The script runtime that ships with it needs none.
+ * Returns whether the agent starts the whole app instead of a script. The app's own executable does
+ * so if `RUN_AS_SCRIPT_SWITCH` is not set. The Node.js runtime that ships with the app does not
+ * need that variable.
  */
 export function startsTheApp(record: LaunchAgentRecord, appBundlePath: string): boolean {
   const executable = executableOf(record);
@@ -44,7 +45,7 @@ export function repairedLaunchAgent(record: LaunchAgentRecord): LaunchAgentRecor
   };
 }
 
-/** The package that installed the agent, by the paths that the agent names. */
+/** Returns the package that installed the agent, according to the paths in its property list. */
 export function pluginOwnerOf(record: LaunchAgentRecord): string | undefined {
   return [record.Program, ...argumentsOf(record)]
     .filter(isText)
@@ -61,7 +62,7 @@ function packageIn(path: string): string | undefined {
   return (second && `${first}/${second}`) || undefined;
 }
 
-/** The bundle that holds a program; nothing for one that lies elsewhere. */
+/** Returns the app bundle that contains the executable, or undefined if there is none. */
 export function appBundlePathFromExecutable(executable: string): string | undefined {
   const segments = executable.split('/');
   const bundle = segments.findIndex((segment) => segment.endsWith('.app'));

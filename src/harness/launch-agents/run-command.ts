@@ -2,13 +2,13 @@ import { spawn } from 'node:child_process';
 import { onChildEnd } from '../child-end.ts';
 
 export interface CommandResult {
-  /** Null when the tool was killed or could not be started. */
+  /** Null if the tool was killed or could not be started. */
   readonly code: number | null;
   readonly stdout: string;
   readonly stderr: string;
 }
 
-/** Runs one of the system's tools to its end. Never rejects. */
+/** Runs a system tool until it exits. Never rejects. */
 export type RunCommand = (tool: string, args: readonly string[]) => Promise<CommandResult>;
 
 const COMMAND_TIMEOUT_MS = 10_000;

@@ -5,7 +5,7 @@ import { parseJsonObject } from '../../common/records.ts';
 import type { LaunchAgentRecord } from './record.ts';
 import type { CommandResult, RunCommand } from './run-command.ts';
 
-/** What macOS's own tools do with the launch agents of one user. */
+/** Manages the launch agents of one user through the tools of macOS. */
 export type LaunchAgentTools = ReturnType<typeof createLaunchAgentTools>;
 
 export function createLaunchAgentTools(run: RunCommand, userId: number | undefined) {
@@ -14,7 +14,7 @@ export function createLaunchAgentTools(run: RunCommand, userId: number | undefin
   const launchctl = (...args: readonly string[]) => run('/bin/launchctl', args);
 
   return Object.freeze({
-    /** Nothing for a file that is no property list, or that holds what JSON cannot. */
+    /** Returns undefined if the file is not a property list, or contains values that JSON lacks. */
     async read(plistPath: string): Promise<LaunchAgentRecord | undefined> {
       const { code, stdout } = await plutil('json', '-o', '-', plistPath);
       return (code === 0 && parseJsonObject(stdout)) || undefined;
@@ -30,11 +30,12 @@ export function createLaunchAgentTools(run: RunCommand, userId: number | undefin
       }
     },
 
-    /** Rejects unless the service is known to run no more. */
+    /** Rejects unless the service is known to have stopped. */
     async stop(label: string): Promise<void> {
       const stopped = await launchctl('bootout', `${domain}/${label}`);
       if (stopped.code === 0) return;
-      // One that was not loaded cannot be stopped either. Only tools that answer can tell.
+      // `bootout` also fails if the service was not loaded. `print` then fails for the service, but
+      // not for the whole domain.
       const service = await launchctl('print', `${domain}/${label}`);
       const isGone = service.code !== null && service.code !== 0;
       if (isGone && (await launchctl('print', domain)).code === 0) return;
@@ -43,7 +44,7 @@ export function createLaunchAgentTools(run: RunCommand, userId: number | undefin
     async start(plistPath: string): Promise<void> {
       demand('launchctl bootstrap', await launchctl('bootstrap', domain, plistPath));
     },
-    /** From now on it does not start, whoever installs it again. */
+    /** Prevents later starts, even if something installs the agent again. */
     async disable(label: string): Promise<void> {
       demand('launchctl disable', await launchctl('disable', `${domain}/${label}`));
     },

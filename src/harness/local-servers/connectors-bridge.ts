@@ -14,7 +14,7 @@ import { isRecord, isText, parseJson } from '../../common/records.ts';
 import { createEventStreams } from './event-streams.ts';
 import { createStreamHealth } from './stream-health.ts';
 
-/** A tool as its owner describes it and the harness reads it. */
+/** A tool as the harness sees it. */
 export interface BridgeTool {
   readonly name: string;
   readonly description?: string | undefined;
@@ -29,13 +29,13 @@ export interface ToolCallResult {
 }
 
 export interface ToolCallContext {
-  /** The call's `_meta`, as it came. */
+  /** The call's `_meta`, unchanged. */
   readonly meta: unknown;
   /** Aborts when the harness cancels the call or disconnects. */
   readonly signal: AbortSignal;
 }
 
-/** A rejection reaches the agent as the call's result, with its message. */
+/** Handles a tool call. If it rejects, the agent gets the error message as the result. */
 export type ToolCallHandler = (
   name: string,
   values: Readonly<Record<string, unknown>>,
@@ -44,7 +44,7 @@ export type ToolCallHandler = (
 
 export interface BridgeInfo {
   readonly port: number;
-  /** New at every start. */
+  /** Changes at every start. */
   readonly bridgeToken: string;
   readonly url: string;
 }
@@ -56,20 +56,20 @@ export interface ConnectorsBridgeOptions {
   readonly now?: () => number;
 }
 
-/** An MCP server on this machine: the harness reaches through it the tools that live in the app. */
+/** A local MCP server, through which the harness uses the tools of the app. */
 export interface ConnectorsBridge {
-  /** Absent unless it runs. */
+  /** Undefined unless the server is running. */
   readonly info: BridgeInfo | undefined;
-  /** The harness has been here, and has listened to no event for too long. */
+  /** True if the harness has connected, but has had no event stream open for too long. */
   readonly healthWarning: boolean;
-  /** The same, and a line in the log when it has changed. */
+  /** Returns `healthWarning`, and logs it if it has changed. */
   checkHealth(): boolean;
   readonly activeStreamCount: number;
-  /** Replaces the whole list, and tells the harness so. Before the start too. */
+  /** Replaces all tools and notifies the harness. May be called before the start. */
   setTools(tools: readonly BridgeTool[]): void;
-  /** Rejects when it cannot listen. */
+  /** Rejects if the server cannot listen. */
   start(): Promise<BridgeInfo>;
-  /** Cancels the calls that are under way. The tools stay. */
+  /** Cancels all running calls. Keeps the tools. */
   stop(): Promise<void>;
 }
 
@@ -86,12 +86,12 @@ const METHOD_NOT_FOUND = -32601;
 const INVALID_PARAMS = -32602;
 const INTERNAL_ERROR = -32603;
 
-/** What a JSON-RPC answer says beside its id. */
+/** The members of a JSON-RPC response besides its id. */
 type Reply =
   | { readonly result: unknown }
   | { readonly error: { readonly code: number; readonly message: string } };
 
-/** A tool call without a result so far. */
+/** A tool call that is still running. */
 interface OpenCall {
   readonly id: unknown;
   readonly cancellation: AbortController;
@@ -195,7 +195,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
     }
   }
 
-  /** Clients all count their requests from 0, so the id may not tell which call is meant. */
+  /** Does nothing if several running calls have this id, because all clients count from 0. */
   function cancelCall(id: unknown): void {
     const [call, ...others] = [...openCalls].filter((each) => each.id === id);
     if (others.length === 0)
@@ -257,8 +257,8 @@ function sendMessage(response: ServerResponse, status: number, message: object):
 }
 
 /**
- * A tool may wait for a person for an hour, and many clients drop an answer of which nothing has come
- * for five minutes. JSON may begin with blanks.
+ * Sends a blank, which is allowed before JSON. A tool may wait an hour for the user, but many
+ * clients drop a response after five minutes without data.
  */
 function breakSilence(response: ServerResponse): void {
   if (response.destroyed) return;

@@ -1,11 +1,11 @@
 import type { ServerResponse } from 'node:http';
 
-/** Answers that stay open, over which the harness hears what has changed. */
+/** Open event streams, through which the harness learns of changes. */
 export interface EventStreams {
   readonly count: number;
-  /** `closed` is called once the caller has gone, and not when this side ends it. */
+  /** Calls `closed` when the client has disconnected, but not when this side ends the stream. */
   open(response: ServerResponse, closed: () => void): void;
-  /** Sends a sign of life on every stream. */
+  /** Sends a heartbeat on all streams. */
   beat(): void;
   send(message: unknown): void;
   end(): void;
@@ -13,7 +13,7 @@ export interface EventStreams {
 
 export function createEventStreams(): EventStreams {
   const streams = new Set<ServerResponse>();
-  /** The id of the last sign of life. All streams share it. */
+  /** Id of the last heartbeat. All streams share it. */
   let beats = 0;
 
   function write(stream: ServerResponse, event: string): void {

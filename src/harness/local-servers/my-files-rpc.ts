@@ -13,7 +13,7 @@ import {
 import { parseJson } from '../../common/records.ts';
 
 export interface MyFilesRpcOptions {
-  /** Does what the harness asks for, and answers a record with a `kind`. */
+  /** Handles a request of the harness. Resolves to a record with a `kind`. */
   execute(request: unknown, signal: AbortSignal): Promise<object>;
   readonly log: Log;
 }
@@ -23,7 +23,7 @@ const MAX_BODY_BYTES = 25 * 1024 * 1024;
 const BODY_TIMEOUT_MS = 15_000;
 const HEAD_TIMEOUT_MS = 10_000;
 
-/** Through it the harness asks for files of the person's space. */
+/** Creates the server through which the harness uses the user's cloud files. */
 export function createMyFilesRpcServer(
   options: MyFilesRpcOptions,
 ): LoopbackServer<LoopbackConnection> {
@@ -40,7 +40,7 @@ export function createMyFilesRpcServer(
       if (!info || refusalOfCaller(request, secret, headers.authorization ?? '')) {
         return sendJson(response, 401, { kind: 'unauthorized' });
       }
-      // A web page has an origin, and may have found a name of its own for this machine.
+      // Web pages send an origin, and may use a host name of their own for this machine.
       if (headers.origin !== undefined || headers.host !== `127.0.0.1:${info.port}`) {
         return sendJson(response, 403, { kind: 'forbidden' });
       }

@@ -6,10 +6,13 @@ export interface StreamHealthOptions {
   readonly log: Log;
 }
 
-/** Whether a harness that has made itself known still listens. Without a stream it hears of no change. */
+/**
+ * Tells whether a harness that has connected still has an event stream open. Without one, it does
+ * not learn of changes.
+ */
 export interface StreamHealth {
   readonly warning: boolean;
-  /** The same, and says so in the log when it has changed. */
+  /** Returns `warning`, and logs it if it has changed. */
   check(): boolean;
   clientInitialized(listening: boolean): void;
   streamOpened(): void;
@@ -19,7 +22,7 @@ export interface StreamHealth {
 
 export function createStreamHealth({ staleMs, now, log }: StreamHealthOptions): StreamHealth {
   let initialized = false;
-  /** Since when nobody has listened. */
+  /** Time since which no event stream is open. */
   let silentSince: number | undefined;
   let warned = false;
 

@@ -23,15 +23,15 @@ import {
 } from './workflow-source-store.ts';
 
 export interface WorkflowSourceRpcOptions {
-  /** The directory of everything that the app keeps. */
+  /** The folder for all data of the app. */
   readonly userData: string;
   readonly cipher: Cipher;
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
   readonly log: Log;
   readonly timeouts?: {
-    /** The longest silence while a body comes, in milliseconds. */
+    /** Longest pause while a request body arrives, in milliseconds. */
     readonly body?: number;
-    /** The longest wait for another owner. */
+    /** Longest wait for a change of the owner, in milliseconds. */
     readonly poll?: number;
   };
 }
@@ -43,12 +43,15 @@ export interface WorkflowSourceRpc extends Omit<LoopbackServer<LoopbackConnectio
 const ROUTE = '/v1/workflow-sources/';
 const MAX_BODY_BYTES = 16_384;
 
-/** The harness's way to the databases that a person has entered, and to their passwords. */
+/**
+ * Creates the server through which the harness uses the database connections that the user has
+ * entered, including their passwords.
+ */
 export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): WorkflowSourceRpc {
   const { userData, cipher, session, log, timeouts = {} } = options;
   const { body: bodyTimeoutMs = 10_000, poll: pollTimeoutMs = 25_000 } = timeouts;
   const token = randomBytes(32).toString('hex');
-  /** Whose sources are served now. */
+  /** The user whose sources are served. */
   const owner = createIdentityWatch({ session, identityOf });
 
   const server = createLoopbackServer<LoopbackConnection>({
@@ -67,7 +70,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
         }
         return sendJson(response, 200, owner.state);
       }
-      // From here to the answer nobody else gets a turn: neither another owner nor another write.
+      // Nothing is awaited from here to the response, so neither the owner nor the file can change.
       sendJson(response, 200, serve(request, body));
     },
     handleError(error, response) {
@@ -90,7 +93,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
   }
 
   async function readJson(request: IncomingMessage): Promise<unknown> {
-    // Without a listener, a connection that has been silent for that long is closed.
+    // Without a "timeout" listener, Node closes a connection that is silent for this long.
     request.socket.setTimeout(bodyTimeoutMs);
     const body = await readBody(request, { maxBytes: MAX_BODY_BYTES });
     request.socket.setTimeout(0);
@@ -126,7 +129,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
   });
 }
 
-/** What the harness asks for when it knows whose sources it is about. */
+/** Requests about the sources of the current owner. */
 const ROUTES = new Map<string, (sources: WorkflowSources, body: unknown) => unknown>([
   [
     `${ROUTE}list`,
@@ -159,7 +162,7 @@ const ROUTES = new Map<string, (sources: WorkflowSources, body: unknown) => unkn
   ],
 ]);
 
-/** Each person has sources of their own in each workspace. */
+/** Each user has separate sources in each workspace. Returns null unless both are known. */
 function identityOf(state: SessionState): string | null {
   if (state.status !== 'signed-in' || !state.user?.id || !state.workspaceSlug) return null;
   return sha256Of(JSON.stringify([state.user.id, state.workspaceSlug]));
@@ -175,7 +178,7 @@ function sourceId(body: unknown): string {
   return isSourceId(id) ? id : refuse();
 }
 
-/** A body that is no object, or has other members, is refused. */
+/** Returns the member of this name. Rejects a body that is not an object or has other members. */
 function onlyMember(body: unknown, name = ''): unknown {
   if (!isRecord(body) || Object.keys(body).some((key) => key !== name)) refuse();
   return body[name];

@@ -11,10 +11,10 @@ import {
   type WorkflowSourceWrite,
 } from './workflow-source.ts';
 
-/** The system's keyring. */
+/** The system keychain, without the operation that asks the user to unlock it. */
 export type Cipher = Omit<SecretStore, 'unlock'>;
 
-/** What the harness is answered in place of a result: a code, with an HTTP status. */
+/** An error that the harness gets as a code with an HTTP status. */
 export class SourceRpcError extends Error {
   override readonly name = 'SourceRpcError';
   readonly code: string;
@@ -28,8 +28,8 @@ export class SourceRpcError extends Error {
 }
 
 /**
- * The sources of one person in one workspace. Every operation throws a `SourceRpcError` when it
- * cannot be done, and is done when it returns: nothing can come between reading and writing the file.
+ * The sources of one user in one workspace. All operations are synchronous, so that nothing can
+ * change the file between reading and writing. They throw a `SourceRpcError` if they fail.
  */
 export interface WorkflowSources {
   list(): readonly WorkflowSource[];
@@ -40,10 +40,13 @@ export interface WorkflowSources {
 
 const MOST_SOURCES = 20;
 
-/** By owner and source: the source's JSON as the system's keyring has enciphered it, in Base64. */
+/**
+ * Encrypted sources by owner and source id. Each is JSON, encrypted with the system keychain, in
+ * Base64.
+ */
 type Container = Map<string, Map<string, string>>;
 
-/** Reads the file, which holds the sources of everybody who has signed in on this computer. */
+/** Reads the file, which contains the sources of all users who have signed in on this computer. */
 export function openWorkflowSources(
   userData: string,
   cipher: Cipher,
@@ -110,7 +113,7 @@ function readContainer(path: string): Container {
     throw new SourceRpcError('credential_store_unreadable', 503);
   }
   const container = parseContainer(parseJsonObject(text));
-  // Never taken for an empty one: the next write would lose all that it holds.
+  // Not treated as empty, because the next write would then delete all stored sources.
   if (!container) throw new SourceRpcError('credential_store_unreadable', 503);
   return container;
 }

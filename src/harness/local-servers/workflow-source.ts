@@ -1,7 +1,7 @@
 import { isPort } from '../../common/loopback.ts';
 import { isRecord, isText } from '../../common/records.ts';
 
-/** A database connection that the agent's workflows use. */
+/** A database connection for the agent's workflows. */
 export interface WorkflowSource extends WorkflowSourceSettings {
   /** May be empty. */
   readonly password: string;
@@ -17,7 +17,7 @@ export interface WorkflowSourceSettings {
   readonly tls: boolean;
 }
 
-/** Without a password it keeps the one that is stored. */
+/** If the password is undefined, the stored one is kept. */
 export interface WorkflowSourceWrite extends WorkflowSourceSettings {
   readonly password: string | undefined;
 }
@@ -27,12 +27,12 @@ const SOURCE_ID =
   /^([\da-f]{8}-[\da-f]{4}-[1-8][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}|0{8}(-0{4}){3}-0{12}|f{8}(-f{4}){3}-f{12})$/i;
 const HOST = /^[a-z\d.:-]+$/i;
 
-/** A UUID. */
+/** Returns true if the value is a UUID. */
 export function isSourceId(value: unknown): value is string {
   return isText(value) && SOURCE_ID.test(value);
 }
 
-/** Takes no record with any other member. */
+/** Returns undefined if the record is invalid or has unknown members. */
 export function parseWorkflowSourceWrite(value: unknown): WorkflowSourceWrite | undefined {
   if (!isRecord(value) || !Object.keys(value).every((name) => NAMES.includes(name))) {
     return undefined;
