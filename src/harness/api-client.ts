@@ -25,14 +25,14 @@ const HANDSHAKE_TIMEOUT_MS = 10_000;
 
 export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
   const { fetch, harnessUrl, authToken, timeoutMs } = options;
-  let known: { readonly base: string; readonly cookie: string } | undefined;
+  let login: { readonly base: string; readonly cookie: string } | undefined;
 
   async function cookieFor(base: string): Promise<string | undefined> {
-    if (known?.base === base) return known.cookie;
+    if (login?.base === base) return login.cookie;
     const token = authToken();
     const cookie = token && (await harnessCookieHandshake({ fetch, base, token, timeoutMs }));
     if (!cookie) return undefined;
-    known = { base, cookie };
+    login = { base, cookie };
     return cookie;
   }
 
@@ -47,10 +47,10 @@ export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
         signal: AbortSignal.timeout(timeoutMs),
       });
 
-    const answer = await post(await cookieFor(base));
-    if (answer.status !== 401) return answer;
-    await discard(answer);
-    known = undefined;
+    const response = await post(await cookieFor(base));
+    if (response.status !== 401) return response;
+    await discard(response);
+    login = undefined;
     // The harness may have exited, and another program may have responded on its port.
     if (harnessUrl() !== base) throw new Error('Harness is not running');
     const cookie = await cookieFor(base);
@@ -74,13 +74,13 @@ export async function harnessCookieHandshake(
   options: HarnessCookieHandshakeOptions,
 ): Promise<string | undefined> {
   const { fetch, base, token, timeoutMs = HANDSHAKE_TIMEOUT_MS } = options;
-  const entrance = new URL('/', base);
-  entrance.searchParams.set('token', token);
+  const address = new URL('/', base);
+  address.searchParams.set('token', token);
   const signal = AbortSignal.timeout(timeoutMs);
   // The cookie comes with a redirect to the URL without the token.
-  const answer = await fetch(entrance.href, { redirect: 'manual', signal });
-  await discard(answer);
-  return cookiePair(answer.headers.getSetCookie());
+  const response = await fetch(address.href, { redirect: 'manual', signal });
+  await discard(response);
+  return cookiePair(response.headers.getSetCookie());
 }
 
 /** Returns the first cookie without its attributes. */
@@ -88,6 +88,6 @@ export function cookiePair(headers: readonly string[]): string | undefined {
   return headers.map((header) => header.split(';')[0]?.trim()).find((pair) => pair?.includes('='));
 }
 
-async function discard(answer: Response): Promise<void> {
-  await answer.body?.cancel().catch(() => {});
+async function discard(response: Response): Promise<void> {
+  await response.body?.cancel().catch(() => {});
 }

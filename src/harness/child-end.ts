@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 
 /** How long to wait for the last output of a process that has exited. */
-const LAST_OUTPUT_MS = 250;
+const LAST_OUTPUT_TIMEOUT_MS = 250;
 
 /**
  * Calls the listener once the child has exited and its last output has been read. Node's "exit"
@@ -13,7 +13,7 @@ export function onChildEnd(
   listener: (code: number | null, signal: NodeJS.Signals | null) => void,
 ): void {
   child.once('exit', (code, signal) => {
-    const timer = setTimeout(end, LAST_OUTPUT_MS);
+    const timer = setTimeout(end, LAST_OUTPUT_TIMEOUT_MS);
     child.once('close', end);
     function end(): void {
       clearTimeout(timer);

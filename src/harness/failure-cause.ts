@@ -7,7 +7,7 @@ const ENTRY_FAILURE = /RAVK entry failed:\s*(\S.*)/;
 const FATAL_ERROR = /(?:uncaught exception|unhandled rejection):\s*(\S.*)/;
 const SIGN_OF_TROUBLE = /\b(?:error|Error|ERROR|failed|Failed|FAILED)\b/;
 /** Longer lines are dumps, not explanations. */
-const CAUSE_LENGTH_LIMIT = 200;
+const MAX_CAUSE_LENGTH = 200;
 
 const CRASHPAD_UNAVAILABLE = 0xffff7003;
 
@@ -16,12 +16,12 @@ const CRASHPAD_UNAVAILABLE = 0xffff7003;
  */
 export function extractFailureCause(logLines: readonly string[]): string | undefined {
   const output = errorOutput(logLines);
-  const explains = (text: string) => text !== '' && text.length < CAUSE_LENGTH_LIMIT;
+  const isExplanation = (text: string) => text !== '' && text.length < MAX_CAUSE_LENGTH;
   return (
     firstMatch(output, ENTRY_FAILURE) ??
     firstMatch(output, FATAL_ERROR) ??
-    output.findLast((text) => explains(text) && SIGN_OF_TROUBLE.test(text)) ??
-    output.slice(-1).find(explains)
+    output.findLast((text) => isExplanation(text) && SIGN_OF_TROUBLE.test(text)) ??
+    output.slice(-1).find(isExplanation)
   );
 }
 

@@ -14,23 +14,23 @@ export interface RunningHarness {
 /** Asks a harness to exit. If it does not, kills it and every process that it has started. */
 export async function stopHarnessProcess(
   { process: harness, ended }: RunningHarness,
-  limits: { readonly terminateTimeoutMs: number; readonly killTimeoutMs: number },
+  timeouts: { readonly terminateTimeoutMs: number; readonly killTimeoutMs: number },
 ): Promise<void> {
-  const endsWithin = (limit: number) =>
-    Promise.race([ended.then(() => true), delay(limit, false, { ref: false })]);
-  const { terminateTimeoutMs, killTimeoutMs } = limits;
+  const exitsWithin = (timeoutMs: number) =>
+    Promise.race([ended.then(() => true), delay(timeoutMs, false, { ref: false })]);
+  const { terminateTimeoutMs, killTimeoutMs } = timeouts;
   if (process.platform !== 'win32') {
     harness.kill('SIGTERM');
-    if (await endsWithin(terminateTimeoutMs)) return;
+    if (await exitsWithin(terminateTimeoutMs)) return;
   } else if (harness.pid !== undefined && harness.exitCode === null) {
     // Windows has no signal that asks a process to exit.
-    const killed = killWindowsProcessTree(harness.pid).then(() => endsWithin(killTimeoutMs));
+    const killed = killWindowsProcessTree(harness.pid).then(() => exitsWithin(killTimeoutMs));
     if (await killed.catch(() => false)) return;
   }
   // A killed harness cannot end the processes that it has started. They must be listed while it
   // still runs.
-  const programs = await descendantProcesses(harness.pid);
+  const descendants = await descendantProcesses(harness.pid);
   harness.kill('SIGKILL');
-  for (const { id } of programs) killProcess(id);
-  await endsWithin(killTimeoutMs);
+  for (const { id } of descendants) killProcess(id);
+  await exitsWithin(killTimeoutMs);
 }

@@ -4,7 +4,7 @@ import { StringDecoder } from 'node:string_decoder';
  * Characters after this limit are dropped until the next line break. A report of many failed
  * plugins is one line and must fit.
  */
-const LONGEST_LINE = 4 * 1024 * 1024;
+const MAX_LINE_LENGTH = 4 * 1024 * 1024;
 
 export interface LineReader {
   write(chunk: Buffer): void;
@@ -19,18 +19,18 @@ export function createLineReader(onLine: (line: string) => void): LineReader {
   return {
     write(chunk: Buffer): void {
       const [first = '', ...others] = decoder.write(chunk).split('\n');
-      grow(first);
+      append(first);
       for (const next of others) {
         const whole = line.endsWith('\r') ? line.slice(0, -1) : line;
         if (whole !== '') onLine(whole);
         line = '';
-        grow(next);
+        append(next);
       }
     },
     rest: () => `${line}${decoder.end()}`,
   };
 
-  function grow(text: string): void {
-    line += text.slice(0, LONGEST_LINE - line.length);
+  function append(text: string): void {
+    line += text.slice(0, MAX_LINE_LENGTH - line.length);
   }
 }

@@ -5,12 +5,12 @@ import { redact } from '../common/redact.ts';
 import { redactUrlTokens } from './launch-line.ts';
 
 const TAIL_LENGTH = 200;
-const LONGEST_LINE = 64 * 1024;
+const MAX_LINE_LENGTH = 64 * 1024;
 /**
  * If a long line is cut inside a secret, the rest of the secret cannot be recognized. So this many
  * characters before the cut are removed, too.
  */
-const LONGEST_SECRET = 1024;
+const MAX_SECRET_LENGTH = 1024;
 
 /** Writes harness.log, the log file for all components, and keeps its latest lines in memory. */
 export interface HarnessLog {
@@ -30,23 +30,23 @@ export interface HarnessLog {
 export function createHarnessLog(path: string, echo: boolean): HarnessLog {
   const lines: string[] = [];
   const secrets = new Set<string>();
-  let clock: number | undefined;
-  let waiting = '';
+  let clockStart: number | undefined;
+  let unwritten = '';
   let written = Promise.resolve();
 
   /** Does not keep the file open, so that its folder can be moved or deleted after a `flush`. */
-  async function writeWaiting(): Promise<void> {
-    const text = waiting;
-    waiting = '';
+  async function writeAll(): Promise<void> {
+    const text = unwritten;
+    unwritten = '';
     await mkdir(dirname(path), { recursive: true });
     await appendFile(path, text);
   }
 
   function append(text: string): void {
-    const scheduled = waiting !== '';
-    waiting += text;
+    const scheduled = unwritten !== '';
+    unwritten += text;
     if (scheduled) return;
-    written = written.catch(() => undefined).then(writeWaiting);
+    written = written.catch(() => undefined).then(writeAll);
     written.catch((error: unknown) => {
       console.warn(`[desktop] harness.log could not be written (${path}): ${describeError(error)}`);
     });
@@ -54,7 +54,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
 
   return Object.freeze({
     write(line: string): void {
-      const clean = cleaned(line);
+      const clean = redactLine(line);
       lines.push(clean);
       if (lines.length > TAIL_LENGTH) lines.shift();
       const stamped = stampLog(clean);
@@ -67,15 +67,15 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     },
     secrets: () => [...secrets],
     startClock(): void {
-      clock = performance.now();
+      clockStart = performance.now();
     },
     flush: () => written,
   });
 
-  function cleaned(line: string): string {
-    const clean = redact(redactUrlTokens(withoutSecrets(line.slice(0, LONGEST_LINE))));
-    if (line.length <= LONGEST_LINE) return clean;
-    return `${clean.slice(0, -LONGEST_SECRET)}… (${line.length} characters)`;
+  function redactLine(line: string): string {
+    const clean = redact(redactUrlTokens(withoutSecrets(line.slice(0, MAX_LINE_LENGTH))));
+    if (line.length <= MAX_LINE_LENGTH) return clean;
+    return `${clean.slice(0, -MAX_SECRET_LENGTH)}… (${line.length} characters)`;
   }
 
   function withoutSecrets(line: string): string {
@@ -84,12 +84,12 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
 
   /** Keeps a line break at the start of the line, which separates launches in the file. */
   function stampLog(line: string): string {
-    const elapsed = clock === undefined ? '' : `+${sinceClock(clock)}ms `;
+    const elapsed = clockStart === undefined ? '' : `+${timeSince(clockStart)}ms `;
     const stamp = `[${new Date().toISOString()}] ${elapsed}`;
     return line.startsWith('\n') ? `\n${stamp}${line.slice(1)}` : `${stamp}${line}`;
   }
 }
 
-function sinceClock(clock: number): string {
-  return String(Math.round(performance.now() - clock)).padStart(5);
+function timeSince(clockStart: number): string {
+  return String(Math.round(performance.now() - clockStart)).padStart(5);
 }

@@ -5,13 +5,13 @@ import { pathToFileURL } from 'node:url';
 import { describeError } from '../common/errors.ts';
 import { descendantProcesses, killProcess } from './processes.ts';
 
-const PATIENCE_MS = 4_000;
+const EXIT_TIMEOUT_MS = 4_000;
 
 // Removes this file, so that the harness finds the command line of a direct start.
 process.argv.splice(1, 1);
 
 // The app holds the other end and never sends anything. The pipe breaks when the app is gone.
-process.stdin.on('end', leave).on('error', leave).resume();
+process.stdin.on('end', exit).on('error', exit).resume();
 process.stdin.unref();
 
 process.on('uncaughtExceptionMonitor', (error, origin) => {
@@ -28,11 +28,11 @@ try {
   process.exit(1);
 }
 
-async function leave(): Promise<void> {
+async function exit(): Promise<void> {
   // Windows has no signal that asks a process to exit.
   if (process.platform !== 'win32') {
     process.kill(process.pid, 'SIGTERM');
-    await delay(PATIENCE_MS, undefined, { ref: false });
+    await delay(EXIT_TIMEOUT_MS, undefined, { ref: false });
   }
   for (const { id } of await descendantProcesses(process.pid)) killProcess(id);
   killProcess(process.pid);

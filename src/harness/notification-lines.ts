@@ -43,7 +43,7 @@ export interface QuestionNotification {
   readonly via?: 'feishu';
 }
 
-const LONGEST_TITLE = 200;
+const MAX_TITLE_LENGTH = 200;
 const TASK_SESSION = /^session-task-[A-Za-z0-9_-]{1,160}$/;
 /** Used for automation runs that never got a session. */
 const VIRTUAL_SESSION = /^automation-[A-Za-z0-9_-]{1,160}$/;
@@ -72,19 +72,19 @@ export function forwardNotification(
   { onAutomationNotification, onQuestionNotification }: NotificationHandlers,
   log: Log,
 ): boolean {
-  const passOn = <Notification extends object>(
+  const forward = <Notification extends object>(
     kind: string,
     notification: Notification | 'malformed' | undefined,
-    receive: ((notification: Notification) => void) | undefined,
+    handler: ((notification: Notification) => void) | undefined,
   ): boolean => {
     if (notification === 'malformed') {
       log(`[desktop] ignored a malformed ${kind} notification request`);
-    } else if (notification) receive?.(notification);
+    } else if (notification) handler?.(notification);
     return notification !== undefined;
   };
   return (
-    passOn('question', parseQuestionNotifyLine(line), onQuestionNotification) ||
-    passOn('automation', parseAutomationNotifyLine(line), onAutomationNotification)
+    forward('question', parseQuestionNotifyLine(line), onQuestionNotification) ||
+    forward('automation', parseAutomationNotifyLine(line), onAutomationNotification)
   );
 }
 
@@ -96,11 +96,12 @@ export function parseAutomationNotifyLine(
   const { outcome, title, sessionId, reason } =
     parseJsonObject(line.slice(AUTOMATION_NOTIFY_PREFIX.length)) ?? {};
   if (!isOneOf(AUTOMATION_OUTCOMES, outcome)) return 'malformed';
-  if (typeof title !== 'string' || title.length > LONGEST_TITLE) return 'malformed';
+  if (typeof title !== 'string' || title.length > MAX_TITLE_LENGTH) return 'malformed';
   if (typeof sessionId !== 'string') return 'malformed';
-  const mayBeVirtual = OUTCOMES_WITHOUT_SESSION.includes(outcome);
-  const known = isTaskSession(sessionId) || (mayBeVirtual && VIRTUAL_SESSION.test(sessionId));
-  if (!known) return 'malformed';
+  const allowsVirtual = OUTCOMES_WITHOUT_SESSION.includes(outcome);
+  const isValidSession =
+    isTaskSession(sessionId) || (allowsVirtual && VIRTUAL_SESSION.test(sessionId));
+  if (!isValidSession) return 'malformed';
 
   const run = { title: title.replace(/\p{Cc}/gu, ' ').trim(), sessionId };
   if (outcome !== 'skipped') return reason === undefined ? { ...run, outcome } : 'malformed';

@@ -7,7 +7,7 @@ import { isOneOf, isRecord } from '../common/records.ts';
 const PATCH = 'cordis.patch.yml';
 const SETTINGS = 'settings.yaml';
 /** Debounce for file changes, because a file may be incomplete while it is being written. */
-const WRITING_PAUSE = 100;
+const DEBOUNCE_MS = 100;
 
 const THEMES = ['light', 'dark', 'system'] as const;
 export type ThemePreference = (typeof THEMES)[number];
@@ -42,18 +42,18 @@ export function readHarnessPreference(ravkHome: string, entry: string, profile =
  */
 export function watchHarnessPreferences(
   ravkHome: string,
-  changed: () => void,
+  onChange: () => void,
   profile = 'web',
 ): () => void {
   let timer: NodeJS.Timeout | undefined;
-  const hear = (_event: string, name: string | null) => {
+  const onFileEvent = (_event: string, name: string | null) => {
     if (name !== PATCH && name !== SETTINGS) return;
     clearTimeout(timer);
-    timer = setTimeout(changed, WRITING_PAUSE).unref();
+    timer = setTimeout(onChange, DEBOUNCE_MS).unref();
   };
   const watchers = [ravkHome, join(ravkHome, 'profiles', profile)].flatMap((folder) => {
     try {
-      return [watch(folder, { persistent: false }, hear)];
+      return [watch(folder, { persistent: false }, onFileEvent)];
     } catch {
       // The folder does not exist, or the system's limit for watched folders is reached.
       return [];

@@ -11,40 +11,48 @@ export interface ProcessInfo {
   readonly started: string;
 }
 
-const TOOL_LIMIT_MS = 5_000;
+const TOOL_TIMEOUT_MS = 5_000;
 
 const WINDOWS_LIST =
   'Get-CimInstance Win32_Process | Where-Object CreationDate | ForEach-Object ' +
   `{ "$($_.ProcessId) $($_.ParentProcessId) $($_.CreationDate.ToUniversalTime().ToString('o'))" }`;
 
-const LISTS: Readonly<Partial<Record<NodeJS.Platform, () => Promise<readonly ProcessInfo[]>>>> = {
-  linux: readProcessFiles,
+const LIST_BY_PLATFORM: Readonly<
+  Partial<Record<NodeJS.Platform, () => Promise<readonly ProcessInfo[]>>>
+> = {
+  linux: listLinuxProcesses,
   async darwin() {
-    const programs = await askTool('ps', ['-axo', 'pid=,ppid=,lstart=']);
-    return programs.map((program) => ({
-      ...program,
-      started: new Date(`${program.started} UTC`).toISOString(),
+    const processes = await listWithTool('ps', ['-axo', 'pid=,ppid=,lstart=']);
+    return processes.map((info) => ({
+      ...info,
+      started: new Date(`${info.started} UTC`).toISOString(),
     }));
   },
   win32: () =>
-    askTool('powershell', ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]),
+    listWithTool('powershell', [
+      '-NoLogo',
+      '-NoProfile',
+      '-NonInteractive',
+      '-Command',
+      WINDOWS_LIST,
+    ]),
 };
 
 /** Rejects if the system does not respond. */
 export function listProcesses(
-  system: NodeJS.Platform = process.platform,
+  platform: NodeJS.Platform = process.platform,
 ): Promise<readonly ProcessInfo[]> {
-  return LISTS[system]?.() ?? Promise.resolve([]);
+  return LIST_BY_PLATFORM[platform]?.() ?? Promise.resolve([]);
 }
 
 /** Returns the process with this id and all its descendants. */
-export function processTree(id: number, programs: readonly ProcessInfo[]): readonly ProcessInfo[] {
-  const family = programs.filter((program) => program.id === id);
-  for (const { id: parent, started } of family) {
-    const children = programs.filter((program) => program.parent === parent);
-    family.push(...children.filter((child) => child.started >= started && !family.includes(child)));
+export function processTree(id: number, processes: readonly ProcessInfo[]): readonly ProcessInfo[] {
+  const tree = processes.filter((info) => info.id === id);
+  for (const { id: parent, started } of tree) {
+    const children = processes.filter((info) => info.parent === parent);
+    tree.push(...children.filter((child) => child.started >= started && !tree.includes(child)));
   }
-  return family;
+  return tree;
 }
 
 /** Returns all descendants of the process. The result is empty if the system does not respond. */
@@ -58,7 +66,7 @@ export async function descendantProcesses(id: number | undefined): Promise<reado
  * seconds.
  */
 export async function killWindowsProcessTree(id: number): Promise<void> {
-  const options = { timeout: TOOL_LIMIT_MS, windowsHide: true };
+  const options = { timeout: TOOL_TIMEOUT_MS, windowsHide: true };
   await promisify(execFile)('taskkill', ['/PID', String(id), '/T', '/F'], options);
 }
 
@@ -71,10 +79,10 @@ export function killProcess(id: number): void {
   }
 }
 
-async function readProcessFiles(): Promise<readonly ProcessInfo[]> {
+async function listLinuxProcesses(): Promise<readonly ProcessInfo[]> {
   // Start times count from the start of the computer, so they are only unique together with its
   // boot id.
-  const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
+  const bootId = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
   const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
   return ids.flatMap((id) => {
     const status = readStatus(id);
@@ -82,7 +90,7 @@ async function readProcessFiles(): Promise<readonly ProcessInfo[]> {
     const [state, parent, ...others] = status.slice(status.lastIndexOf(')') + 2).split(' ');
     // A process that has exited keeps its id until its parent has read the exit code.
     if (!state || state === 'Z') return [];
-    const started = `${boot} ${others[17]?.padStart(20, '0')}`;
+    const started = `${bootId} ${others[17]?.padStart(20, '0')}`;
     return [{ id: Number(id), parent: Number(parent), started }];
   });
 }
@@ -99,10 +107,13 @@ function readStatus(id: string): string {
 /**
  * Runs a tool that prints one line for each process: its id, its parent's id and its start time.
  */
-async function askTool(tool: string, args: readonly string[]): Promise<readonly ProcessInfo[]> {
+async function listWithTool(
+  tool: string,
+  args: readonly string[],
+): Promise<readonly ProcessInfo[]> {
   const { stdout } = await promisify(execFile)(tool, args, {
     env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' },
-    timeout: TOOL_LIMIT_MS,
+    timeout: TOOL_TIMEOUT_MS,
     windowsHide: true,
   });
   return stdout.split('\n').flatMap((line) => {

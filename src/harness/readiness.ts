@@ -3,7 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { awakeTimeout } from '../common/wait.ts';
 
 const PROBE_INTERVAL_MS = 100;
-const PROBE_LIMIT_MS = 1_000;
+const PROBE_TIMEOUT_MS = 1_000;
 
 export interface ReadinessOptions {
   readonly url: string;
@@ -25,11 +25,11 @@ export interface ReadinessOptions {
 export async function waitUntilReady(options: ReadinessOptions): Promise<boolean> {
   const { url, launched, signal } = options;
   // The harness sleeps when the computer does, so only the time awake counts.
-  const limit = awakeTimeout(options.startupTimeoutMs);
-  let launchedLimit: AbortSignal | undefined;
-  const isOver = () => limit.aborted && (launchedLimit?.aborted ?? true);
-  while (!signal.aborted && !isOver()) {
-    if (launched()) launchedLimit ??= awakeTimeout(options.launchedTimeoutMs);
+  const timeout = awakeTimeout(options.startupTimeoutMs);
+  let launchedTimeout: AbortSignal | undefined;
+  const isTimedOut = () => timeout.aborted && (launchedTimeout?.aborted ?? true);
+  while (!signal.aborted && !isTimedOut()) {
+    if (launched()) launchedTimeout ??= awakeTimeout(options.launchedTimeoutMs);
     const status = await requestStatus(url, signal).catch(() => undefined);
     if (launched() && isHarnessStartupProbeHealthy(status)) return !signal.aborted;
     await delay(PROBE_INTERVAL_MS, undefined, { signal }).catch(() => undefined);
@@ -43,10 +43,10 @@ function isHarnessStartupProbeHealthy(status: number | undefined): boolean {
 }
 
 function requestStatus(url: string, signal: AbortSignal): Promise<number | undefined> {
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(PROBE_LIMIT_MS)]);
+  const timeout = AbortSignal.any([signal, AbortSignal.timeout(PROBE_TIMEOUT_MS)]);
   return new Promise((resolve, reject) => {
     // Does not use a connection pool, so that no connection to the harness stays open.
-    const request = get(url, { agent: false, signal: limit }, (response) => {
+    const request = get(url, { agent: false, signal: timeout }, (response) => {
       response.destroy();
       resolve(response.statusCode);
     });

@@ -36,7 +36,7 @@ import {
 import { removeStaleWriterLocks } from './writer-locks.ts';
 
 /** Timeouts for starting and stopping the harness. */
-const LIMITS = {
+const TIMEOUTS = {
   startupTimeoutMs: process.platform === 'win32' ? 180_000 : 45_000,
   /** Starts with the launch line, even if that came late. */
   launchedTimeoutMs: 30_000,
@@ -53,7 +53,7 @@ const NOT_RUNNING = 'Harness is not running.';
 export interface HarnessRuntimeOptions
   extends InstalledHarness,
     NotificationHandlers,
-    Readonly<Partial<typeof LIMITS>> {
+    Readonly<Partial<typeof TIMEOUTS>> {
   readonly ravkPrivatePatchPath?: string;
   readonly ravkHome: string;
   readonly log: HarnessLog;
@@ -79,7 +79,7 @@ export interface HarnessRuntimeOptions
  * the log.
  */
 export class HarnessRuntime {
-  readonly #options: typeof LIMITS & HarnessRuntimeOptions;
+  readonly #options: typeof TIMEOUTS & HarnessRuntimeOptions;
   readonly #log: HarnessLog;
   #phase: HarnessPhase = 'idle';
   #message = NOT_RUNNING;
@@ -102,12 +102,12 @@ export class HarnessRuntime {
    */
   #portTaken: AbortController | undefined;
   /** Replaced at every start and stop. Aborted when it is replaced, and when the harness fails. */
-  #turn = new AbortController();
+  #generation = new AbortController();
 
   constructor(options: HarnessRuntimeOptions) {
-    this.#options = { ...LIMITS, ...options };
+    this.#options = { ...TIMEOUTS, ...options };
     this.#log = options.log;
-    this.#ending = this.#endLeftBehind();
+    this.#ending = this.#endOrphanedHarness();
   }
 
   snapshot(): HarnessSnapshot {
@@ -133,9 +133,9 @@ export class HarnessRuntime {
    * when a `stop` or a newer `start` has taken over. Rejects only if a folder cannot be created.
    */
   async start(launchDirectory: string, profile = 'web'): Promise<void> {
-    const turn = this.#takeTurn();
-    await this.#endEarlier(turn);
-    if (turn.aborted) return;
+    const signal = this.#nextGeneration();
+    await this.#endCurrent(signal);
+    if (signal.aborted) return;
     this.#launchAttempts += 1;
     this.#launchDirectory = launchDirectory;
     this.#pluginFailures = [];
@@ -153,7 +153,7 @@ export class HarnessRuntime {
       this.note(`[desktop] removed stale writer lock ${path}`);
     }
     await restrictToGateway(ravkHome, profile, (line) => this.note(line));
-    if (turn.aborted) return;
+    if (signal.aborted) return;
 
     const overlays = launchPatchOverlays(this.#options);
     this.note(`[desktop] starting ${new Date().toISOString()}`);
@@ -164,11 +164,11 @@ export class HarnessRuntime {
 
     const environment = await Promise.race([
       this.#options.shellEnvironment(),
-      once(turn, 'abort').then(() => undefined),
+      once(signal, 'abort').then(() => undefined),
     ]);
-    if (!environment || turn.aborted) return;
+    if (!environment || signal.aborted) return;
     const { nodeEntryPath, ravkEntryPath } = this.#options;
-    await this.#startOnFreePort(turn, (port) => {
+    await this.#startOnFreePort(signal, (port) => {
       const args = buildNodeArguments(nodeEntryPath, ravkEntryPath, port, overlays, profile);
       return this.#spawn(args, launchDirectory, environment);
     });
@@ -176,7 +176,7 @@ export class HarnessRuntime {
 
   /** Resolves when no harness is running. None is started until the next `start`. */
   async stop(): Promise<void> {
-    await this.#endEarlier(this.#takeTurn());
+    await this.#endCurrent(this.#nextGeneration());
   }
 
   /** Call instead of `start` if the harness must not run, and say why. */
@@ -214,13 +214,13 @@ export class HarnessRuntime {
     for (const secret of secretsOf(services)) this.#log.hide(secret);
   }
 
-  #takeTurn(): AbortSignal {
-    this.#turn.abort();
-    this.#turn = new AbortController();
-    return this.#turn.signal;
+  #nextGeneration(): AbortSignal {
+    this.#generation.abort();
+    this.#generation = new AbortController();
+    return this.#generation.signal;
   }
 
-  async #endEarlier(turn: AbortSignal): Promise<void> {
+  async #endCurrent(signal: AbortSignal): Promise<void> {
     const wasIdle = this.#phase === 'idle';
     if (this.#child) {
       this.#end(this.#child);
@@ -230,12 +230,12 @@ export class HarnessRuntime {
     // If no harness has run, there is nothing to write, and the start of the app need not wait.
     if (!wasIdle) await this.#log.flush().catch(() => undefined);
     // A failure stays visible until something new happens.
-    if (turn.aborted || this.#phase === 'failed') return;
+    if (signal.aborted || this.#phase === 'failed') return;
     this.#forgetAddress();
     this.#setState('idle', NOT_RUNNING);
   }
 
-  async #endLeftBehind(): Promise<void> {
+  async #endOrphanedHarness(): Promise<void> {
     const { ravkHome, terminateTimeoutMs } = this.#options;
     try {
       const found = await endOrphanedHarness(ravkHome, terminateTimeoutMs);
@@ -249,21 +249,21 @@ export class HarnessRuntime {
    * Another program may take the port just before the harness does. Then one other port is tried.
    */
   async #startOnFreePort(
-    turn: AbortSignal,
+    signal: AbortSignal,
     spawn: (port: number) => RunningHarness | undefined,
   ): Promise<void> {
     const taken = new AbortController();
-    const port = await this.#startOnPort(turn, spawn, taken);
-    if (turn.aborted || !taken.signal.aborted) return;
+    const port = await this.#startOnPort(signal, spawn, taken);
+    if (signal.aborted || !taken.signal.aborted) return;
     await this.#ending;
-    if (turn.aborted) return;
+    if (signal.aborted) return;
     this.note(`[desktop] starting again: another program has taken port ${port}`);
-    await this.#startOnPort(turn, spawn);
+    await this.#startOnPort(signal, spawn);
   }
 
   /** Resolves to the port when the harness is ready or has failed, or when `taken` is aborted. */
   async #startOnPort(
-    turn: AbortSignal,
+    signal: AbortSignal,
     spawn: (port: number) => RunningHarness | undefined,
     taken?: AbortController,
   ): Promise<number | undefined> {
@@ -271,10 +271,10 @@ export class HarnessRuntime {
     try {
       port = await this.#choosePort();
     } catch (error) {
-      if (!turn.aborted) this.#fail(`Harness could not start: ${describeError(error)}`);
+      if (!signal.aborted) this.#fail(`Harness could not start: ${describeError(error)}`);
       return undefined;
     }
-    if (turn.aborted) return undefined;
+    if (signal.aborted) return undefined;
     if (!this.#options.mayStart()) {
       await this.stop();
       return undefined;
@@ -282,7 +282,7 @@ export class HarnessRuntime {
     this.#portTaken = taken;
     const child = spawn(port);
     if (!child) return undefined;
-    const attempt = taken ? AbortSignal.any([turn, taken.signal]) : turn;
+    const attempt = taken ? AbortSignal.any([signal, taken.signal]) : signal;
     await this.#awaitReadiness(child, `http://127.0.0.1:${port}`, attempt);
     return port;
   }
@@ -302,7 +302,7 @@ export class HarnessRuntime {
    * Ends a harness that found its port taken. Returns false if this is not the cause, or if no
    * other port will be tried.
    */
-  #leavesPort(child: RunningHarness, cause: string | undefined): boolean {
+  #triesOtherPort(child: RunningHarness, cause: string | undefined): boolean {
     if (this.#phase !== 'starting' || !this.#portTaken || !cause?.includes('EADDRINUSE'))
       return false;
     this.#end(child);
@@ -338,11 +338,11 @@ export class HarnessRuntime {
     return this.#child;
   }
 
-  async #awaitReadiness(child: RunningHarness, url: string, turn: AbortSignal): Promise<void> {
+  async #awaitReadiness(child: RunningHarness, url: string, signal: AbortSignal): Promise<void> {
     const { startupTimeoutMs, launchedTimeoutMs } = this.#options;
-    const began = performance.now();
+    const startedAt = performance.now();
     const progress = setInterval(() => {
-      const seconds = Math.round((performance.now() - began) / 1000);
+      const seconds = Math.round((performance.now() - startedAt) / 1000);
       this.note(`[desktop] waiting for Harness (${seconds}s)`);
     }, PROGRESS_INTERVAL_MS);
     const ready = await waitUntilReady({
@@ -350,10 +350,10 @@ export class HarnessRuntime {
       launched: () => this.#launchToken !== undefined,
       startupTimeoutMs,
       launchedTimeoutMs,
-      signal: turn,
+      signal: signal,
     });
     clearInterval(progress);
-    if (turn.aborted) return;
+    if (signal.aborted) return;
     if (ready) {
       this.#url = url;
       this.note('[desktop] Harness is ready');
@@ -362,7 +362,7 @@ export class HarnessRuntime {
     }
     await this.#end(child);
     // A stop or a newer start may have come while the harness was exiting.
-    if (turn.aborted) return;
+    if (signal.aborted) return;
     const seconds = Math.round(startupTimeoutMs / 1000);
     this.#setState(
       'failed',
@@ -399,7 +399,7 @@ export class HarnessRuntime {
         const detail = signal ? `signal ${signal}` : formatExitCode(code ?? -1);
         this.note(`[node] Harness process exited (${detail})`);
         const cause = extractFailureCause(this.#log.tail());
-        if (this.#child?.process === process && !this.#leavesPort(this.#child, cause)) {
+        if (this.#child?.process === process && !this.#triesOtherPort(this.#child, cause)) {
           this.#fail(`Harness stopped unexpectedly (${detail}).${cause ? `\n${cause}` : ''}`);
         }
         resolve();
@@ -411,7 +411,7 @@ export class HarnessRuntime {
     if (stream === 'stderr') {
       const failures = parsePluginStartupFailures(line) ?? [];
       this.#pluginFailures = [...this.#pluginFailures, ...failures];
-    } else if (forwardNotification(line, this.#options, (told) => this.note(told))) {
+    } else if (forwardNotification(line, this.#options, (notice) => this.note(notice))) {
       return;
     }
     // Before the line is logged, so that the log can hide the token.
@@ -426,7 +426,7 @@ export class HarnessRuntime {
   /** A harness that could not start may keep running, and would keep the user waiting. */
   #rejectFailedEntry(): void {
     const cause = extractRavkEntryFailureCause(this.#log.tail());
-    if (!this.#child || cause === undefined || this.#leavesPort(this.#child, cause)) return;
+    if (!this.#child || cause === undefined || this.#triesOtherPort(this.#child, cause)) return;
     this.note('[desktop] Harness entry failed during startup; stopping immediately');
     this.#end(this.#child);
     this.#forgetAddress();
@@ -435,7 +435,7 @@ export class HarnessRuntime {
 
   #fail(message: string): void {
     this.#child = undefined;
-    this.#turn.abort();
+    this.#generation.abort();
     this.#setState('failed', message, 'harness-exit');
   }
 

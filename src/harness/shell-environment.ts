@@ -12,7 +12,7 @@ export interface ShellCapture {
   parse(output: string): EnvironmentVariables;
 }
 
-const OUTPUT_LIMIT = 16 * 1024 * 1024;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const REPLACEMENT_CHARACTER = '\ufffd';
 /** Separates the variables from everything that the user's shell profile prints. */
 const OUTPUT_START = 'ORVANE-ENVIRONMENT';
@@ -67,16 +67,16 @@ export async function captureEnvironment(capture: ShellCapture): Promise<Environ
     // started from.
     detached: process.platform !== 'win32',
   });
-  const end = () => killWithChildren(shell);
-  process.once('exit', end);
+  const kill = () => killWithChildren(shell);
+  process.once('exit', kill);
   try {
     const environment = capture.parse(await readOutput(shell, capture.timeout));
     if (!hasSearchPath(environment)) throw new Error('The shell told no search path.');
     return environment;
   } finally {
-    end();
+    kill();
     shell.stdout.destroy();
-    process.off('exit', end);
+    process.off('exit', kill);
   }
 }
 
@@ -90,7 +90,7 @@ function readOutput(
     shell.stdout.on('data', (chunk: Buffer) => {
       chunks.push(chunk);
       size += chunk.length;
-      if (size > OUTPUT_LIMIT) reject(new Error('The shell printed too much.'));
+      if (size > MAX_OUTPUT_BYTES) reject(new Error('The shell printed too much.'));
     });
     setTimeout(() => reject(new Error('The shell took too long.')), timeout).unref();
     shell.once('error', reject);
@@ -121,9 +121,11 @@ function hasSearchPath(environment: EnvironmentVariables): boolean {
  * multi-line values.
  */
 function parseEnvOutputs(output: string): EnvironmentVariables {
-  const told = output.split(`${OUTPUT_START}\n`).at(-1) ?? '';
-  const end = told.lastIndexOf('\0');
-  return end < 0 ? parseEnvOutput(told, '\n') : parseEnvOutput(told.slice(0, end), '\0');
+  const variables = output.split(`${OUTPUT_START}\n`).at(-1) ?? '';
+  const kill = variables.lastIndexOf('\0');
+  return kill < 0
+    ? parseEnvOutput(variables, '\n')
+    : parseEnvOutput(variables.slice(0, kill), '\0');
 }
 
 /**

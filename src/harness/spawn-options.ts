@@ -134,9 +134,9 @@ function childEnvironment(
     // Always empty, so that the harness finds no skills and prompts of other programs.
     RAVK_AGENTS_HOME: join(home, '.agents'),
     [platform === 'win32' ? 'Path' : 'PATH']: searchPath.filter(Boolean).join(delimiter),
-    ...directAddresses(environment),
+    ...proxyExceptions(environment),
     ...serverVariables(settings),
-    RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && writeModels(gatewayBroker.models, platform),
+    RAVK_GATEWAY_BROKER_MODELS: gatewayBroker && serializeModels(gatewayBroker.models, platform),
     RAVK_WORKFLOW_SOURCES_REQUIRED: '1',
     RAVK_DESKTOP_MATERIALS_SECRET: assistantMaterials?.secret,
     RAVK_DESKTOP_USER_DATA: assistantMaterials?.userData,
@@ -146,21 +146,21 @@ function childEnvironment(
     RAVK_DESKTOP_HOST_RESOLVED: undefined,
   };
   // Windows ignores upper and lower case in variable names.
-  const sameName = (name: string) => (platform === 'win32' ? name.toUpperCase() : name);
-  const ownNames = new Set(Object.keys(own).map(sameName));
-  const inherited = Object.entries(environment).filter(([name]) => !ownNames.has(sameName(name)));
+  const normalize = (name: string) => (platform === 'win32' ? name.toUpperCase() : name);
+  const ownNames = new Set(Object.keys(own).map(normalize));
+  const inherited = Object.entries(environment).filter(([name]) => !ownNames.has(normalize(name)));
   return { ...Object.fromEntries(inherited), ...own };
 }
 
 /** Excludes this machine from the user's proxy, which could not reach its servers. */
-function directAddresses(environment: EnvironmentVariables): EnvironmentVariables {
-  const named = environment.no_proxy || environment.NO_PROXY;
-  const proxy = Object.entries(environment).some(
+function proxyExceptions(environment: EnvironmentVariables): EnvironmentVariables {
+  const excluded = environment.no_proxy || environment.NO_PROXY;
+  const usesProxy = Object.entries(environment).some(
     ([name, value]) => value && /^(?:https?|all)_proxy$/i.test(name),
   );
   // An asterisk excludes all addresses, and is only valid alone.
-  if (!proxy || named === '*') return {};
-  const addresses = [named, '127.0.0.1', 'localhost'].filter(Boolean).join();
+  if (!usesProxy || excluded === '*') return {};
+  const addresses = [excluded, '127.0.0.1', 'localhost'].filter(Boolean).join();
   return { no_proxy: addresses, NO_PROXY: addresses };
 }
 
@@ -168,17 +168,17 @@ function directAddresses(environment: EnvironmentVariables): EnvironmentVariable
  * Serializes the models. Leaves out those that do not fit, because no process starts with a longer
  * variable.
  */
-function writeModels(models: readonly ModelProfile[], platform: NodeJS.Platform): string {
-  let room = platform === 'win32' ? 32_000 : 128_000;
-  const written = models
+function serializeModels(models: readonly ModelProfile[], platform: NodeJS.Platform): string {
+  let remainingBytes = platform === 'win32' ? 32_000 : 128_000;
+  const serialized = models
     .map((model) => JSON.stringify(model))
     .filter((model) => {
       const size = Buffer.byteLength(model) + 1;
-      if (size > room) return false;
-      room -= size;
+      if (size > remainingBytes) return false;
+      remainingBytes -= size;
       return true;
     });
-  return `[${written.join()}]`;
+  return `[${serialized.join()}]`;
 }
 
 function resolveEnvironmentPath(

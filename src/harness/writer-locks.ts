@@ -9,7 +9,7 @@ const LOCK_CONTENT = /^(\d+)\s*$/;
 const MAX_LOCK_BYTES = 64;
 
 /** Writing these small files takes milliseconds, and the user is waiting for the launch. */
-const LOCK_PATIENCE_MS = 1_000;
+const LOCK_TIMEOUT_MS = 1_000;
 const LOCK_RETRY_MS = 25;
 
 /**
@@ -21,14 +21,14 @@ export async function withFileLock<Result>(
   operation: () => Promise<Result>,
 ): Promise<Result> {
   const lock = `${path}.lock`;
-  const giveUpAt = performance.now() + LOCK_PATIENCE_MS;
+  const deadline = performance.now() + LOCK_TIMEOUT_MS;
   while (!(await takeLock(lock))) {
     const writer = parseWriter(await readFile(lock, 'utf8').catch(() => ''));
     // Only one app runs, and it launches one harness at a time, so nobody else removes the lock
     // now. A lock with this process's own id was left by a dead process that had the same id.
-    const dead = writer === process.pid || (writer !== undefined && !isProcessAlive(writer));
-    if (dead) await rm(lock, { force: true });
-    else if (performance.now() > giveUpAt) throw new Error(`another program holds ${lock}`);
+    const isStale = writer === process.pid || (writer !== undefined && !isProcessAlive(writer));
+    if (isStale) await rm(lock, { force: true });
+    else if (performance.now() > deadline) throw new Error(`another program holds ${lock}`);
     else await delay(LOCK_RETRY_MS);
   }
   try {

@@ -42,7 +42,7 @@ export function createLaunchAgent(
    * If the service cannot be stopped, its file stays, so that somebody can find out where it comes
    * from.
    */
-  async function putAway(): Promise<string> {
+  async function moveToQuarantine(): Promise<string> {
     await tools.stop(label);
     return recovery.quarantine(plistPath);
   }
@@ -61,13 +61,13 @@ export function createLaunchAgent(
       return finding({ action: 'repaired', backupPath, repairs });
     },
     async quarantine(): Promise<LaunchAgentFinding> {
-      return finding({ action: 'quarantined', backupPath: await putAway() });
+      return finding({ action: 'quarantined', backupPath: await moveToQuarantine() });
     },
     /** Prevents later starts as well, even if something installs the agent again. */
     async disable(): Promise<LaunchAgentFinding> {
       const repairs = recovery.repairsOf(label);
       await tools.disable(label);
-      return finding({ action: 'disabled', backupPath: await putAway(), repairs });
+      return finding({ action: 'disabled', backupPath: await moveToQuarantine(), repairs });
     },
   });
 }

@@ -61,8 +61,8 @@ export async function quarantineAppBundleLaunchAgents(
 ): Promise<LaunchAgentReport> {
   const { agents, attempt, report } = await findAgents(options, referencesAppBundleExecutable);
   for (const agent of agents) {
-    const why = 'before replacing the application bundle';
-    await attempt(agent, 'quarantine', agent.quarantine, why);
+    const reason = 'before replacing the application bundle';
+    await attempt(agent, 'quarantine', agent.quarantine, reason);
   }
   return report;
 }
@@ -70,7 +70,7 @@ export async function quarantineAppBundleLaunchAgents(
 /** Returns the agents that match the condition, and a report of what is done to them. */
 async function findAgents(
   options: LaunchAgentOptions,
-  concerns: (record: LaunchAgentRecord, appBundlePath: string) => boolean,
+  matches: (record: LaunchAgentRecord, appBundlePath: string) => boolean,
 ) {
   const { ravkHome, appBundlePath, log, platform = process.platform } = options;
   const { uid = process.getuid?.(), now = () => new Date() } = options;
@@ -99,12 +99,12 @@ async function findAgents(
     { label, plistPath }: LaunchAgent,
     name: string,
     step: () => Promise<LaunchAgentFinding>,
-    why: string,
+    reason: string,
   ): Promise<boolean> {
     try {
       const finding = await step();
       findings.push(finding);
-      log(`[launch-agents] ${finding.action} ${label} ${why}`);
+      log(`[launch-agents] ${finding.action} ${label} ${reason}`);
       return true;
     } catch (error) {
       failures.push(`${plistPath}: ${name} failed (${describeError(error)})`);
@@ -114,7 +114,7 @@ async function findAgents(
 
   for (const plistPath of await list()) {
     const record = await tools.read(plistPath);
-    if (!record || !concerns(record, appBundlePath)) continue;
+    if (!record || !matches(record, appBundlePath)) continue;
     const label = safeLabelOf(record);
     if (label === undefined || uid === undefined) {
       failures.push(`${plistPath}: missing a safe LaunchAgent label or user id`);

@@ -13,9 +13,9 @@ export function openQuarantineFolder(ravkHome: string, now: () => Date) {
   const readLedger = () => new Map(Object.entries(readJsonObject(ledger) ?? {}));
 
   async function copyTo(kind: string, path: string): Promise<string> {
-    const place = join(folder, kind, now().toISOString().replace(/[:.]/g, '-'));
-    await mkdir(place, { recursive: true });
-    const copy = join(place, basename(path));
+    const target = join(folder, kind, now().toISOString().replace(/[:.]/g, '-'));
+    await mkdir(target, { recursive: true });
+    const copy = join(target, basename(path));
     await copyFile(path, copy);
     return copy;
   }

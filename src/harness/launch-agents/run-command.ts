@@ -12,7 +12,7 @@ export interface CommandResult {
 export type RunCommand = (tool: string, args: readonly string[]) => Promise<CommandResult>;
 
 const COMMAND_TIMEOUT_MS = 10_000;
-const LONGEST_OUTPUT = 65_536;
+const MAX_OUTPUT_LENGTH = 65_536;
 
 export const runCommand: RunCommand = (tool, args) =>
   new Promise((resolve) => {
@@ -24,7 +24,7 @@ export const runCommand: RunCommand = (tool, args) =>
     const output = { stdout: '', stderr: '' };
     for (const stream of ['stdout', 'stderr'] as const) {
       child[stream].setEncoding('utf8').on('data', (text) => {
-        output[stream] = (output[stream] + text).slice(-LONGEST_OUTPUT);
+        output[stream] = (output[stream] + text).slice(-MAX_OUTPUT_LENGTH);
       });
     }
     child.once('error', ({ message }) => resolve({ code: null, stdout: '', stderr: message }));

@@ -24,7 +24,7 @@ export function createLaunchAgentTools(run: RunCommand, userId: number | undefin
       try {
         const source = join(folder, 'agent.json');
         await writeFile(source, JSON.stringify(record));
-        demand('plutil', await plutil('xml1', '-o', plistPath, source));
+        requireSuccess('plutil', await plutil('xml1', '-o', plistPath, source));
       } finally {
         await rm(folder, { recursive: true, force: true });
       }
@@ -39,18 +39,18 @@ export function createLaunchAgentTools(run: RunCommand, userId: number | undefin
       const service = await launchctl('print', `${domain}/${label}`);
       const isGone = service.code !== null && service.code !== 0;
       if (isGone && (await launchctl('print', domain)).code === 0) return;
-      demand('launchctl bootout', stopped);
+      requireSuccess('launchctl bootout', stopped);
     },
     async start(plistPath: string): Promise<void> {
-      demand('launchctl bootstrap', await launchctl('bootstrap', domain, plistPath));
+      requireSuccess('launchctl bootstrap', await launchctl('bootstrap', domain, plistPath));
     },
     /** Prevents later starts, even if something installs the agent again. */
     async disable(label: string): Promise<void> {
-      demand('launchctl disable', await launchctl('disable', `${domain}/${label}`));
+      requireSuccess('launchctl disable', await launchctl('disable', `${domain}/${label}`));
     },
   });
 }
 
-function demand(command: string, { code, stderr }: CommandResult): void {
+function requireSuccess(command: string, { code, stderr }: CommandResult): void {
   if (code !== 0) throw new Error(stderr.trim() || `${command} exited ${code}`);
 }

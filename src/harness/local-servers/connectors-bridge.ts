@@ -80,14 +80,14 @@ const MAX_BODY_BYTES = 5 * 1024 * 1024;
 const DEFAULT_STALE_STREAM_THRESHOLD_MS = 30_000;
 const DEFAULT_HEALTH_POLL_INTERVAL_MS = 5000;
 const DEFAULT_HEARTBEAT_INTERVAL_MS = 15_000;
-const LONGEST_SILENCE_MS = 30_000;
+const KEEP_ALIVE_INTERVAL_MS = 30_000;
 
 const METHOD_NOT_FOUND = -32601;
 const INVALID_PARAMS = -32602;
 const INTERNAL_ERROR = -32603;
 
 /** The members of a JSON-RPC response besides its id. */
-type Reply =
+type ResponseContent =
   | { readonly result: unknown }
   | { readonly error: { readonly code: number; readonly message: string } };
 
@@ -127,10 +127,10 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
     },
     async handleRequest(request, response, info) {
       const path = URL.parse(request.url ?? '', 'http://127.0.0.1')?.pathname ?? '';
-      const refusal = refusalOfCaller(request, info && `/${info.bridgeToken}/mcp`, path);
-      if (refusal === 'not-local') return sendText(response, 403, 'Loopback clients only.');
-      if (refusal) return sendText(response, 404, 'Not found.');
-      if (request.method === 'POST') return answerMessage(request, response);
+      const reason = refusalOfCaller(request, info && `/${info.bridgeToken}/mcp`, path);
+      if (reason === 'not-local') return sendText(response, 403, 'Loopback clients only.');
+      if (reason) return sendText(response, 404, 'Not found.');
+      if (request.method === 'POST') return handleMessage(request, response);
       if (request.method !== 'GET') {
         return sendText(response, 405, 'Method not allowed.', { allow: 'GET, POST' });
       }
@@ -145,7 +145,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
     },
   });
 
-  async function answerMessage(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function handleMessage(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const body = await readBody(request, { maxBytes: MAX_BODY_BYTES });
     if (typeof body === 'string') return sendText(response, 400, 'Request body is too large.');
     const text = String(Buffer.concat(body));
@@ -163,20 +163,20 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       if (method === 'notifications/cancelled') cancelCall(params.requestId);
       return sendResponse(response, 202, {});
     }
-    const silence = setInterval(() => breakSilence(response), LONGEST_SILENCE_MS);
+    const keepAlive = setInterval(() => sendKeepAlive(response), KEEP_ALIVE_INTERVAL_MS);
     try {
-      sendMessage(response, 200, { id, ...(await reply(id, method, params, response)) });
+      sendMessage(response, 200, { id, ...(await handleMethod(id, method, params, response)) });
     } finally {
-      clearInterval(silence);
+      clearInterval(keepAlive);
     }
   }
 
-  async function reply(
+  async function handleMethod(
     id: unknown,
     method: string,
     params: Readonly<Record<string, unknown>>,
     response: ServerResponse,
-  ): Promise<Reply> {
+  ): Promise<ResponseContent> {
     switch (method) {
       case 'initialize':
         return {
@@ -206,7 +206,7 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
     id: unknown,
     { name: named, arguments: values, _meta: meta }: Readonly<Record<string, unknown>>,
     response: ServerResponse,
-  ): Promise<Reply> {
+  ): Promise<ResponseContent> {
     const name = isText(named) ? named : undefined;
     if (name === undefined || !names.has(name)) {
       return { error: { code: INVALID_PARAMS, message: `Unknown tool: ${name}` } };
@@ -260,7 +260,7 @@ function sendMessage(response: ServerResponse, status: number, message: object):
  * Sends a blank, which is allowed before JSON. A tool may wait an hour for the user, but many
  * clients drop a response after five minutes without data.
  */
-function breakSilence(response: ServerResponse): void {
+function sendKeepAlive(response: ServerResponse): void {
   if (response.destroyed) return;
   const headers = { 'content-type': JSON_TYPE, 'cache-control': 'no-store' };
   if (!response.headersSent) response.writeHead(200, headers);

@@ -14,7 +14,7 @@ export interface EventStreams {
 export function createEventStreams(): EventStreams {
   const streams = new Set<ServerResponse>();
   /** Id of the last heartbeat. All streams share it. */
-  let beats = 0;
+  let lastBeat = 0;
 
   function write(stream: ServerResponse, event: string): void {
     if (!stream.destroyed) stream.write(`${event}\n\n`);
@@ -32,12 +32,12 @@ export function createEventStreams(): EventStreams {
       });
       streams.add(response);
       response.on('close', () => streams.delete(response) && closed());
-      beats += 1;
-      write(response, `id: ${beats}`);
+      lastBeat += 1;
+      write(response, `id: ${lastBeat}`);
     },
     beat() {
-      beats += 1;
-      for (const stream of streams) write(stream, `id: ${beats}`);
+      lastBeat += 1;
+      for (const stream of streams) write(stream, `id: ${lastBeat}`);
     },
     send(message) {
       for (const stream of streams) write(stream, `data: ${JSON.stringify(message)}`);

@@ -21,7 +21,7 @@ export interface MyFilesRpcOptions {
 const PATH = '/v1/my-files';
 const MAX_BODY_BYTES = 25 * 1024 * 1024;
 const BODY_TIMEOUT_MS = 15_000;
-const HEAD_TIMEOUT_MS = 10_000;
+const HEADERS_TIMEOUT_MS = 10_000;
 
 /** Creates the server through which the harness uses the user's cloud files. */
 export function createMyFilesRpcServer(
@@ -30,7 +30,7 @@ export function createMyFilesRpcServer(
   const log: Log = (line) => options.log(`[my-files] ${line}`);
 
   return createLoopbackServer<LoopbackConnection>({
-    headersTimeout: HEAD_TIMEOUT_MS,
+    headersTimeout: HEADERS_TIMEOUT_MS,
     requestTimeout: BODY_TIMEOUT_MS,
     log,
     opened: (port) => ({ port, token: randomBytes(32).toString('hex') }),

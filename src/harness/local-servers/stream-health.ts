@@ -24,7 +24,7 @@ export function createStreamHealth({ staleMs, now, log }: StreamHealthOptions): 
   let initialized = false;
   /** Time since which no event stream is open. */
   let silentSince: number | undefined;
-  let warned = false;
+  let wasStale = false;
 
   const isStale = () => initialized && silentSince !== undefined && now() - silentSince >= staleMs;
 
@@ -34,14 +34,14 @@ export function createStreamHealth({ staleMs, now, log }: StreamHealthOptions): 
     },
     check() {
       const stale = isStale();
-      if (stale !== warned) {
+      if (stale !== wasStale) {
         log(
           stale
             ? `no active GET stream for ${staleMs}ms after a client initialized — tools remain registered but calls will fail; Harness will not be restarted automatically`
             : 'GET stream active again, health warning cleared',
         );
       }
-      warned = stale;
+      wasStale = stale;
       return stale;
     },
     clientInitialized(listening) {
@@ -57,7 +57,7 @@ export function createStreamHealth({ staleMs, now, log }: StreamHealthOptions): 
     reset() {
       initialized = false;
       silentSince = undefined;
-      warned = false;
+      wasStale = false;
     },
   });
 }

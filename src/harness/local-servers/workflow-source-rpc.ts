@@ -62,7 +62,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
     },
     closing: owner.stop,
     async handleRequest(request, response) {
-      admit(request);
+      checkCaller(request);
       const body = await readJson(request);
       if (request.url === `${ROUTE}state`) {
         if (knownVersion(body) === owner.state.version) {
@@ -71,7 +71,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
         return sendJson(response, 200, owner.state);
       }
       // Nothing is awaited from here to the response, so neither the owner nor the file can change.
-      sendJson(response, 200, serve(request, body));
+      sendJson(response, 200, handleSourceRequest(request, body));
     },
     handleError(error, response) {
       if (error instanceof SourceRpcError) {
@@ -83,7 +83,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
     },
   });
 
-  function admit(request: IncomingMessage): void {
+  function checkCaller(request: IncomingMessage): void {
     const { method, headers } = request;
     const presented = headers.authorization?.replace(/^Bearer /, '') ?? '';
     if (headers.origin || refusalOfCaller(request, token, presented)) {
@@ -98,11 +98,11 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
     const body = await readBody(request, { maxBytes: MAX_BODY_BYTES });
     request.socket.setTimeout(0);
     if (body === 'too-large') throw new SourceRpcError('body_too_large', 413);
-    if (typeof body === 'string') refuse();
-    return (parseJson(String(Buffer.concat(body))) ?? refuse()).value;
+    if (typeof body === 'string') throwInvalidRequest();
+    return (parseJson(String(Buffer.concat(body))) ?? throwInvalidRequest()).value;
   }
 
-  function serve({ url = '', headers }: IncomingMessage, body: unknown): unknown {
+  function handleSourceRequest({ url = '', headers }: IncomingMessage, body: unknown): unknown {
     const { identity, version } = owner.state;
     if (identity === null) throw new SourceRpcError('signed_out', 403);
     if (
@@ -149,7 +149,7 @@ const ROUTES = new Map<string, (sources: WorkflowSources, body: unknown) => unkn
   [
     `${ROUTE}write`,
     (sources, body) => {
-      const { id, label } = sources.write(parseWorkflowSourceWrite(body) ?? refuse());
+      const { id, label } = sources.write(parseWorkflowSourceWrite(body) ?? throwInvalidRequest());
       return { id, label };
     },
   ],
@@ -170,20 +170,20 @@ function identityOf(state: SessionState): string | null {
 
 function knownVersion(body: unknown): unknown {
   const since = onlyMember(body, 'since');
-  return since === undefined || Number.isInteger(since) ? since : refuse();
+  return since === undefined || Number.isInteger(since) ? since : throwInvalidRequest();
 }
 
 function sourceId(body: unknown): string {
   const id = onlyMember(body, 'id');
-  return isSourceId(id) ? id : refuse();
+  return isSourceId(id) ? id : throwInvalidRequest();
 }
 
 /** Returns the member of this name. Rejects a body that is not an object or has other members. */
 function onlyMember(body: unknown, name = ''): unknown {
-  if (!isRecord(body) || Object.keys(body).some((key) => key !== name)) refuse();
+  if (!isRecord(body) || Object.keys(body).some((key) => key !== name)) throwInvalidRequest();
   return body[name];
 }
 
-function refuse(): never {
+function throwInvalidRequest(): never {
   throw new SourceRpcError('invalid_request', 400);
 }

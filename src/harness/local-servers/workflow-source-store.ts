@@ -38,7 +38,7 @@ export interface WorkflowSources {
   delete(id: string): void;
 }
 
-const MOST_SOURCES = 20;
+const MAX_SOURCES = 20;
 
 /**
  * Encrypted sources by owner and source id. Each is JSON, encrypted with the system keychain, in
@@ -58,9 +58,12 @@ export function openWorkflowSources(
 
   function save(): void {
     container.set(owner, sources);
-    const everybody = Array.from(container, ([name, theirs]) => [name, Object.fromEntries(theirs)]);
+    const owners = Array.from(container, ([name, sourcesOfOwner]) => [
+      name,
+      Object.fromEntries(sourcesOfOwner),
+    ]);
     mkdirSync(userData, { recursive: true });
-    writeJsonAtomic(path, Object.fromEntries(everybody));
+    writeJsonAtomic(path, Object.fromEntries(owners));
   }
 
   function read(id: string): WorkflowSource {
@@ -74,13 +77,13 @@ export function openWorkflowSources(
   return {
     list: () => Array.from(sources.keys(), read),
     read,
-    write(written) {
-      const { id } = written;
-      const known = sources.has(id);
-      if (!known && written.password === undefined)
+    write(changed) {
+      const { id } = changed;
+      const exists = sources.has(id);
+      if (!exists && changed.password === undefined)
         throw new SourceRpcError('invalid_request', 400);
-      const source = { ...written, password: written.password ?? read(id).password };
-      if (!known && sources.size >= MOST_SOURCES) throw new SourceRpcError('source_limit', 409);
+      const source = { ...changed, password: changed.password ?? read(id).password };
+      if (!exists && sources.size >= MAX_SOURCES) throw new SourceRpcError('source_limit', 409);
       if (!cipher.isEncryptionAvailable()) throw new SourceRpcError('encryption_unavailable', 503);
       const bytes = cipher.encryptString(JSON.stringify(source));
       sources.set(id, Buffer.from(bytes).toString('base64'));
@@ -121,10 +124,10 @@ function readContainer(path: string): Container {
 function parseContainer(value: unknown): Container | undefined {
   if (!isRecord(value)) return undefined;
   const container: Container = new Map();
-  for (const [owner, theirs] of Object.entries(value)) {
-    if (!isRecord(theirs)) return undefined;
+  for (const [owner, sourcesOfOwner] of Object.entries(value)) {
+    if (!isRecord(sourcesOfOwner)) return undefined;
     const sources = new Map<string, string>();
-    for (const [id, stored] of Object.entries(theirs)) {
+    for (const [id, stored] of Object.entries(sourcesOfOwner)) {
       if (!isSourceId(id) || !isText(stored)) return undefined;
       sources.set(id, stored);
     }

@@ -42,17 +42,17 @@ export function parseWorkflowSourceWrite(value: unknown): WorkflowSourceWrite | 
   const host = isText(value.host) ? value.host.trim() : undefined;
   const valid =
     isSourceId(id) &&
-    isFilled(100, label) &&
-    isFilled(253, host) &&
+    isTextUpTo(100, label) &&
+    isTextUpTo(253, host) &&
     HOST.test(host) &&
     isPort(port) &&
-    isFilled(100, database) &&
-    isFilled(100, user) &&
-    (password === undefined || password === '' || isFilled(4096, password)) &&
+    isTextUpTo(100, database) &&
+    isTextUpTo(100, user) &&
+    (password === undefined || password === '' || isTextUpTo(4096, password)) &&
     typeof tls === 'boolean';
   return valid ? { id, label, host, port, database, user, password, tls } : undefined;
 }
 
-function isFilled(most: number, value: unknown): value is string {
-  return isText(value) && value !== '' && value.length <= most;
+function isTextUpTo(maxLength: number, value: unknown): value is string {
+  return isText(value) && value !== '' && value.length <= maxLength;
 }
