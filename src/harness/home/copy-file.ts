@@ -3,7 +3,7 @@ import { copyFile, open, rm } from 'node:fs/promises';
 
 export interface FileCopy {
   readonly size: number;
-  /** Ends the copy in the middle. */
+  /** Aborts a running copy. */
   readonly signal: AbortSignal;
 }
 
@@ -11,11 +11,11 @@ export type CopyFile = (source: string, destination: string, copy: FileCopy) => 
 
 const { COPYFILE_EXCL, COPYFILE_FICLONE, COPYFILE_FICLONE_FORCE } = constants;
 
-/** The system copies faster, but nobody can stop it, not even by ending the app. */
+/** The system copies faster, but cannot be interrupted, not even by quitting the app. */
 const LARGEST_WHOLE = 16 * 1024 * 1024;
 const PIECE = 1024 * 1024;
 
-/** Where the file system can, the copy shares its blocks with the original. */
+/** Copies a file. If the file system supports it, the copy shares its blocks with the original. */
 export const cloneFile: CopyFile = async (source, destination, { size, signal }) => {
   signal.throwIfAborted();
   if (size <= LARGEST_WHOLE) {

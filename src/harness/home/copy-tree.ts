@@ -9,12 +9,14 @@ import { inParallel } from '../../common/in-parallel.ts';
 import { kindOf, stageError } from './backup/backup-error.ts';
 import type { CopyFile } from './copy-file.ts';
 
-/** What a copy of a home holds. Paths are relative to it, a folder's before those in it. */
+/**
+ * The contents of a copy. Paths are relative to the home, and a folder comes before its contents.
+ */
 export interface CopyPlan {
   readonly folders: readonly string[];
   readonly files: readonly PlannedFile[];
   readonly links: readonly string[];
-  /** The size of all files. */
+  /** Total size of all files. */
   readonly bytes: number;
   readonly omitted: readonly string[];
 }
@@ -24,16 +26,16 @@ export interface PlannedFile {
   readonly size: number;
 }
 
-/** A link that the system does not let us make. */
+/** A link that the system did not allow the app to create. */
 export interface UnrecreatedLink {
   readonly path: string;
   readonly target: string;
 }
 
-/** After that many sizes the app does whatever else has come up. */
+/** Number of files after which other events are handled. */
 const SIZES_AT_ONCE = 200;
 
-/** Packages can be installed again, and a cache fills by itself. */
+/** Packages can be installed again, and a cache fills up again. */
 function isOmitted(path: string, name: string): boolean {
   return name === 'node_modules' || path === 'cache';
 }
@@ -51,7 +53,7 @@ export async function planCopy(home: string): Promise<CopyPlan> {
       if (entry.isSymbolicLink()) {
         links.push(path);
       } else if (entry.isFile()) {
-        // Waiting for each answer would take longer than all of them do.
+        // Synchronous, because waiting for each single result would take longer.
         const details = lstatSync(join(home, path), { throwIfNoEntry: false });
         if (!details) continue;
         files.push({ path, size: details.size });
@@ -72,20 +74,23 @@ export async function planCopy(home: string): Promise<CopyPlan> {
 
 export interface TreeCopy {
   readonly home: string;
-  /** A folder that is there and empty. */
+  /** An existing, empty folder. */
   readonly target: string;
   readonly plan: CopyPlan;
   readonly copyFile: CopyFile;
   readonly platform: NodeJS.Platform;
-  /** Fired when nobody waits for the copy any more. */
+  /** Aborts when nobody waits for the copy any more. */
   readonly signal: AbortSignal;
-  /** Told of a file that the copy does without. Absent: such a file ends it. */
+  /**
+   * Called for each file that is left out because it cannot be read. If undefined, such a file ends
+   * the copy.
+   */
   readonly onUnreadable?: (path: string, error: unknown) => void;
 }
 
 /**
- * Rejects with the first failure, once no copy is under way any more. Answers the links that Windows
- * refused.
+ * Copies what is planned. Rejects with the first error, after all running copies have ended.
+ * Returns the links that Windows refused to create.
  */
 export async function copyTree(options: TreeCopy): Promise<readonly UnrecreatedLink[]> {
   const { home, target, plan, platform, signal, copyFile, onUnreadable } = options;
@@ -100,7 +105,7 @@ export async function copyTree(options: TreeCopy): Promise<readonly UnrecreatedL
       await copy(source, join(target, path));
     } catch (error) {
       signal.throwIfAborted();
-      // What has left the home meanwhile is not missed.
+      // The file was deleted from the home in the meantime.
       if (errorCode(error) === 'ENOENT' && !(await exists(source))) return;
       const describe = (message: string) => `${path}: ${message}`;
       if (kindOf(error) === 'no-space' || !(await isUnreadable(source))) {
@@ -126,7 +131,9 @@ export async function copyTree(options: TreeCopy): Promise<readonly UnrecreatedL
   return unrecreated;
 }
 
-/** Tells a file of the home at fault from the disk that takes the copy: it is read once more, to its end. */
+/**
+ * Reads the file again, to find out whether it caused the error, or the disk that takes the copy.
+ */
 async function isUnreadable(file: string): Promise<boolean> {
   try {
     await finished(createReadStream(file).resume());
@@ -136,7 +143,7 @@ async function isUnreadable(file: string): Promise<boolean> {
   }
 }
 
-/** Answers where the link leads when the system refuses to make it. */
+/** Returns the link's target if the system refuses to create the link. */
 async function copyLink(
   source: string,
   destination: string,
@@ -152,7 +159,7 @@ async function copyLink(
     () => true,
   );
   try {
-    // A junction needs no rights, but leads to folders alone, and by their whole path.
+    // A junction needs no special rights, but only leads to folders, and needs an absolute path.
     if (toFolder) await symlink(resolve(dirname(source), target), destination, 'junction');
     else await symlink(target, destination, 'file');
     return undefined;

@@ -6,8 +6,8 @@ import { WEB_IMPORT_DECISION_FILE } from './import/import-decision.ts';
 import { OWN_SETTINGS } from './paths.ts';
 
 /**
- * Written by the app, the harness and the package installer for themselves, and made anew; or taken
- * over into the new home.
+ * Files that the app, the harness and the package installer create again, or that are copied to the
+ * new home.
  */
 const EXPENDABLE: ReadonlySet<string> = new Set([
   'logs',
@@ -18,22 +18,22 @@ const EXPENDABLE: ReadonlySet<string> = new Set([
     join('profiles', 'web', name),
   ),
 ]);
-/** What the app notes in a home of its own begins like this. */
+/** Starts the names of files that the app writes into a home for itself. */
 const OWN_NOTES = '.desktop-';
 
 /**
- * Deletes a home that another has replaced, unless it holds anything that a person may miss. Then
- * it stays, without the installed packages, and the answer is true.
+ * Deletes a home that was replaced. If it contains work of the user, it stays, without the
+ * installed packages. Returns whether it stays.
  */
 export async function discardHome(home: string): Promise<boolean> {
   try {
-    // After a power cut it would otherwise be gone, and the new one not there yet.
+    // Otherwise, a power cut could leave neither the old home nor the new one.
     await flushFolder(dirname(home));
     if (await holdsWork(home, '')) return true;
     await removeTree(home);
     return false;
   } catch {
-    // Nothing depends on it.
+    // The old home stays. That does no harm.
     return true;
   }
 }

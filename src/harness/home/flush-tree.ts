@@ -8,7 +8,9 @@ import { unlessMissing } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';
 import type { CopyPlan } from './copy-tree.ts';
 
-/** Settles when a copy is on the disk whole: a power cut would otherwise leave files without content. */
+/**
+ * Resolves when a copy is completely on the disk. Otherwise, a power cut could leave empty files.
+ */
 export async function flushTree(
   folder: string,
   { files, folders }: Pick<CopyPlan, 'files' | 'folders'>,
@@ -23,9 +25,10 @@ export async function flushTree(
 }
 
 /**
- * Much faster than file by file, for each of which macOS would also wait for the disk's own cache: minutes
- * for some thousands. There it only begins what is left to write, which is little: a copy shares its blocks
- * with the original. False where there is no such tool.
+ * Flushes the whole disk, which is much faster than file by file. On macOS, each file would also
+ * wait for the disk's own cache, which takes minutes for thousands of files. There, this command
+ * only starts to write, but little is left to write: a copy shares its blocks with the original.
+ * Returns false if the command is missing.
  */
 async function flushDisk(folder: string, signal: AbortSignal): Promise<boolean> {
   try {
@@ -42,7 +45,7 @@ async function flushFile(path: string, platform: NodeJS.Platform): Promise<void>
     await using file = await open(path, platform === 'win32' ? 'r+' : 'r');
     await file.sync();
   } catch (error) {
-    // Windows flushes only what can be written, and a copy is as read-only as its original.
+    // Windows only flushes writable files, and a copy is read-only if its original is.
     if (platform !== 'win32' || errorCode(error) !== 'EPERM') throw error;
   }
 }

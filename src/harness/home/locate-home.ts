@@ -4,9 +4,9 @@ import { dirname } from 'node:path';
 import { unlessMissing } from '../../common/files.ts';
 
 /**
- * Where the home lies, for whoever copies or replaces it: a person may have moved it to a larger disk
- * and left a link, and the copies belong on that disk too. The link's own place when nothing can stand
- * beside what it leads to.
+ * Returns the path next to which copies of the home belong. The user may have moved the home to a
+ * larger disk and left a link. Then this is the link's target, unless nothing can be created next
+ * to it.
  */
 export async function locateHome(home: string): Promise<string> {
   const isLink = (await unlessMissing(lstat(home)))?.isSymbolicLink();
@@ -14,7 +14,7 @@ export async function locateHome(home: string): Promise<string> {
   return target && (await canStandBeside(target)) ? target : home;
 }
 
-/** The root of a disk has another disk around it, and not every folder lets a person in. */
+/** Returns false for the root of a disk, and if the parent folder is not writable. */
 async function canStandBeside(path: string): Promise<boolean> {
   const around = dirname(path);
   const [inside, outside] = await Promise.all([stat(path), stat(around)]);

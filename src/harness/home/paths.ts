@@ -1,6 +1,9 @@
 import { join } from 'node:path';
 
-/** A package of its own, whose dependencies are the harness's plugins. */
+/**
+ * Returns the folder of the web profile. It is a package whose dependencies are the harness's
+ * plugins.
+ */
 export function webProfilePath(ravkHome: string): string {
   return join(ravkHome, 'profiles', 'web');
 }
@@ -9,7 +12,7 @@ export function profilePackageJsonPath(ravkHome: string): string {
   return join(webProfilePath(ravkHome), 'package.json');
 }
 
-/** Which plugins the profile adds, and how it configures those that are there. */
+/** Returns the file that adds plugins to the profile and configures existing ones. */
 export function profileCordisPatchPath(ravkHome: string): string {
   return join(webProfilePath(ravkHome), 'cordis.patch.yml');
 }
@@ -18,11 +21,11 @@ export function profilePackagesPath(ravkHome: string): string {
   return join(webProfilePath(ravkHome), 'node_modules');
 }
 
-/** The stores of the app itself, for what a person lets the agent's browser do, and what pages remember. */
+/** The app's own files in a home: settings for the agent's browser, and the storage of pages. */
 export const BROWSER_SETTINGS_FOLDER = '.desktop-browser';
 export const PAGE_STORAGE_FILENAME = 'desktop-storage.json';
 
-/** Their paths in a home. */
+/** Paths of the app's own files, relative to a home. */
 export const OWN_SETTINGS: readonly string[] = [
   BROWSER_SETTINGS_FOLDER,
   join(webProfilePath(''), PAGE_STORAGE_FILENAME),

@@ -12,11 +12,13 @@ import {
 
 export interface HarnessHomePreparation {
   readonly backup: PreUpgradeBackupResult;
-  /** Absent when the backup stopped the launch. */
+  /** Undefined if the backup stopped the launch. */
   readonly migration?: AutomationMigrationResult;
 }
 
-/** Lets no harness near a home before that is safe from it and in its form. Never rejects. */
+/**
+ * Backs up the home and converts it to the current format. Call before every launch. Never rejects.
+ */
 export async function prepareHarnessHome(
   options: PreUpgradeBackupOptions,
 ): Promise<HarnessHomePreparation> {

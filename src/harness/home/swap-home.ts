@@ -9,26 +9,31 @@ import { setAsideUnless } from '../../common/set-aside.ts';
 import { discardHome } from './discarded-home.ts';
 import { desktopHomeIsUnused, WEB_IMPORT_DECISION_FILE } from './import/import-decision.ts';
 
-/** Erasing a person's data looks for both, beside the home. */
+/** Erasing a user's data also deletes everything next to the home with these suffixes. */
 const IMPORT_TMP_SUFFIX = '.import-tmp';
 const IMPORT_DISCARD_SUFFIX = '.import-discarded';
 
-/** Where a new home is made, for the place of the old one. It is whole once it holds the decision. */
+/**
+ * Returns the path at which a new home is prepared. It is complete once it contains the decision
+ * file.
+ */
 export function stagingPathOf(home: string): string {
   return home + IMPORT_TMP_SUFFIX;
 }
 
-/** Where the old one, and what was copied of it, makes room. */
+/** Returns a new path for a home or backup that is being replaced. */
 export function discardedPathOf(home: string): string {
   return `${home}${IMPORT_DISCARD_SUFFIX}-${Date.now()}`;
 }
 
-/** Puts the new home there, unless somebody works in the old one by now. */
+/**
+ * Replaces the home by the prepared one. Rejects if somebody has started to work in the old one.
+ */
 export async function swapHome(home: string, onProgress: (line: string) => void): Promise<void> {
   if (!(await desktopHomeIsUnused(home))) throw new Error('desktop home became used while copying');
   if (!(await exists(home))) return renameWithRetrySync(stagingPathOf(home), home);
   const discarded = discardedPathOf(home);
-  // At once: whatever else of the app writes into its home would make it anew in between.
+  // Synchronous, because other parts of the app write to the home and would create it again.
   renameWithRetrySync(home, discarded);
   try {
     renameWithRetrySync(stagingPathOf(home), home);
@@ -61,7 +66,10 @@ export function recoverHome(home: string, note: Log): void {
   }
 }
 
-/** Where a link leads, also to nothing; else the path itself. */
+/**
+ * Returns the link's target, even if that does not exist. Returns the path itself if it is not a
+ * link.
+ */
 function targetOf(path: string): string {
   try {
     return resolve(dirname(path), readlinkSync(path));

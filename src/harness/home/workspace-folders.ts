@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 
-/** The folder of one of the harness's workspaces; null when it has none that is registered. */
+/** Resolves to the folder of one of the harness's workspaces, or to null if it is unknown. */
 export type ResolveWorkspace = (workspaceId: string) => Promise<string | null>;
 
-/** Reads the registry anew at each question: the harness changes it while it runs. */
+/** Reads the registry at each call, because the harness changes it while it runs. */
 export function createHarnessWorkspaceResolver(ravkHome: string): ResolveWorkspace {
   const registry = join(ravkHome, 'storages', 'workspace.json');
   return async (workspaceId) => {

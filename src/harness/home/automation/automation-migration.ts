@@ -24,8 +24,8 @@ export interface AutomationMigrationOptions {
 }
 
 /**
- * An earlier harness kept fields of the app in its schedule; they move to the app's own store beside
- * it. Repeated at each launch until nothing is left to move. Never rejects.
+ * Moves the app's fields out of the schedule of an earlier harness version, into the app's own
+ * store. Repeated at every launch until nothing is left to move. Never rejects.
  */
 export async function migrateAutomationStorage({
   ravkHome,
@@ -57,7 +57,7 @@ export async function migrateAutomationStorage({
     note(
       `[desktop] automation migration: moving Desk fields of ${tasks} task(s) out of the Harness 0.2.1 schedule store (${runs} run record(s), ${journals} edit journal(s), ${retargeted} new-session target(s))`,
     );
-    // In this order nothing is ever in neither of the two.
+    // In this order, no data is ever missing from both files.
     await write('write-desktop', desktopPath, plan.desktop);
     await write('write-schedule', schedulePath, plan.schedule);
     note('[desktop] automation migration: done');

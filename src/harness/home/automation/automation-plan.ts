@@ -22,7 +22,7 @@ import {
   tableOf,
 } from './storage-document.ts';
 
-/** A store that is absent stays as it is. */
+/** A store that is undefined does not change. */
 export interface MigrationPlan {
   readonly schedule?: HarnessStorageDocument;
   readonly desktop?: HarnessStorageDocument;
@@ -30,9 +30,9 @@ export interface MigrationPlan {
 }
 
 export interface MigrationCounts {
-  /** Changed ones. */
+  /** Number of changed tasks. */
   readonly tasks: number;
-  /** New in the desktop store. */
+  /** Number of runs that are new in the desktop store. */
   readonly runs: number;
   readonly journals: number;
   readonly retargeted: number;
@@ -41,8 +41,9 @@ export interface MigrationCounts {
 type Tasks = ReadonlyMap<string, ScheduledTask>;
 
 /**
- * Moves what belongs to the app from the schedule to the desktop store. It comes to the same when
- * only the second was written and both are planned again. Nothing when there is nothing to move.
+ * Plans how to move the app's fields from the schedule to the desktop store. Returns undefined if
+ * there is nothing to move. If only the desktop store could be written, planning again has the same
+ * result.
  */
 export async function planMigration(options: {
   readonly schedule: Fields;
@@ -89,7 +90,7 @@ export async function planMigration(options: {
   };
 }
 
-/** Without one, an empty one. */
+/** Returns an empty store if there is none. */
 function parseDesktopStore(value: Fields | undefined): HarnessStorageDocument {
   const name = 'desktop_automation';
   const { unit, global, tables } = value
@@ -113,13 +114,15 @@ function nextVersion(
   };
 }
 
-/** An edit whose token reached the schedule was saved; any other is taken back. */
+/**
+ * Keeps each edit whose token has reached the schedule, because it was saved. Undoes all others.
+ */
 function settleJournals(configs: Table, tasks: Tasks): Table {
   const settle = (id: string, config: unknown): unknown => {
     const journal = isRecord(config) ? config.pendingEdit : undefined;
     if (!isRecord(config) || !isRecord(journal) || !isText(journal.token)) return config;
     if (journal.token === tasks.get(id)?.editToken) return omit(config, 'pendingEdit');
-    // What was there before may itself be an edit that was never settled.
+    // The previous settings may contain another edit that was never saved.
     if (isRecord(journal.previous)) return settle(id, journal.previous);
     const why = `task ${id} has an edit journal without previous settings`;
     throw new MigrationError('plan', `desktop_automation: ${why}`);
@@ -127,7 +130,7 @@ function settleJournals(configs: Table, tasks: Tasks): Table {
   return new Map([...configs].map(([id, config]) => [id, settle(id, config)]));
 }
 
-/** Where the desktop store has a result already, that one stays. */
+/** Results that the desktop store already has are kept. */
 function moveRuns(known: Table, tasks: Tasks): Table {
   const runs = new Map(known);
   for (const [scheduleId, task] of tasks) {
@@ -149,7 +152,7 @@ function moveRuns(known: Table, tasks: Tasks): Table {
   return runs;
 }
 
-/** When the latest of its results came. */
+/** Returns the time of the run's latest result. */
 function runTime({ failure, pushDelivery, deliveredAt }: RunRecord): string {
   const times = [failure, pushDelivery]
     .map((result) => isRecord(result) && result.at)
@@ -157,7 +160,7 @@ function runTime({ failure, pushDelivery, deliveredAt }: RunRecord): string {
   return times.sort().at(-1) ?? (isText(deliveredAt) ? deliveredAt : new Date(0).toISOString());
 }
 
-/** Where the task's settings say that it works. */
+/** Returns the folder of the workspace in the task's settings. Returns null if it is unknown. */
 async function findFolder(
   id: string,
   config: unknown,

@@ -1,16 +1,16 @@
 import { isRecord, isText, nonEmptyText } from '../../../common/records.ts';
 import { type Fields, MigrationError } from './storage-document.ts';
 
-/** A task as version 1 of the schedule keeps it, with what belongs to the app among its fields. */
+/** A task in version 1 of the schedule, which also contains fields of the app. */
 export interface ScheduledTask extends Fields {
   readonly lastDelivery?: RunRecord;
   readonly deliveryHistory?: Fields & { readonly records: readonly RunRecord[] };
 }
 
-/** One run of a task. With a result of the app's it has a message id. */
+/** One run of a task. If it has a result of the app, it also has a message id. */
 export type RunRecord = Fields;
 
-/** What belongs to the app in a run record. */
+/** Fields of a run record that belong to the app. */
 const RESULTS = ['failure', 'pushDelivery'];
 const V1_RECEIPT_KEYS = ['scheduledAt', 'deliveredAt', 'messageId', 'prompt', ...RESULTS];
 const V1_TASK_KEYS = [
@@ -21,10 +21,10 @@ const V1_TASK_KEYS = [
   'lastDelivery',
   'deliveryHistory',
 ];
-/** Begins the session id of a task that gets a session only when it runs. */
+/** Starts the session id of a task that gets a session only when it runs. */
 const VIRTUAL_SESSION_PREFIX = 'automation-';
 
-/** Refuses a field that it does not know: nobody can say what would become of it. */
+/** Throws if there is an unknown field, because it is unclear how to migrate it. */
 export function parseTask(id: string, value: unknown): ScheduledTask {
   const refuse = (why: string) => new MigrationError('plan', `schedule: task ${id} ${why}`);
   const checkRunRecord = (record: unknown) => {
@@ -50,7 +50,7 @@ export function parseTask(id: string, value: unknown): ScheduledTask {
   return value as ScheduledTask;
 }
 
-/** The runs whose results belong to the app. The latest may come twice. */
+/** Returns the runs with results of the app. The latest run may be included twice. */
 export function runsWithResults(task: ScheduledTask): readonly RunRecord[] {
   const { lastDelivery, deliveryHistory } = task;
   return [...(lastDelivery ? [lastDelivery] : []), ...(deliveryHistory?.records ?? [])].filter(
@@ -62,12 +62,12 @@ export function virtualSessionOf({ sessionId }: ScheduledTask): string | undefin
   return isText(sessionId) && sessionId.startsWith(VIRTUAL_SESSION_PREFIX) ? sessionId : undefined;
 }
 
-/** The task without anything of the app's. */
+/** Returns the task without the app's fields. */
 export function withoutDeskFields(task: ScheduledTask): ScheduledTask {
   return mapRuns(omit(task, 'editToken'), (run) => omit(run, ...RESULTS));
 }
 
-/** From its virtual session to a new session for each run, in this folder if there is one. */
+/** Replaces the virtual session by a new session for each run, in this folder if there is one. */
 export function moveToNewSessions(
   task: ScheduledTask,
   session: string,

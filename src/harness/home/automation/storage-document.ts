@@ -4,10 +4,10 @@ import { isFiniteNumber, isRecord } from '../../../common/records.ts';
 
 export type Fields = Readonly<Record<string, unknown>>;
 
-/** A table's records by their ids, which others chose. */
+/** The records of a table by id. A `Map`, because others choose the ids. */
 export type Table = ReadonlyMap<string, unknown>;
 
-/** How the harness keeps a store: one JSON file with a header and tables. */
+/** Format of the harness's stores: one JSON file with a header and tables. */
 export interface HarnessStorageDocument extends Fields {
   readonly unit: { readonly name: string; readonly version: number };
   readonly tables: Fields;
@@ -15,7 +15,7 @@ export interface HarnessStorageDocument extends Fields {
 
 export type MigrationStage = 'read' | 'plan' | 'write-desktop' | 'write-schedule' | 'unknown';
 
-/** Why a store cannot be migrated. It never leaves the migration. */
+/** The reason why a store cannot be migrated. Caught inside the migration. */
 export class MigrationError extends Error {
   override readonly name = 'MigrationError';
   readonly stage: MigrationStage;
@@ -26,7 +26,7 @@ export class MigrationError extends Error {
   }
 }
 
-/** The object in the store's file; nothing without a file. */
+/** Returns the object in the store's file, or undefined if there is no file. */
 export async function readDocument(path: string, name: string): Promise<Fields | undefined> {
   const text = await readForChange(path).catch((error) => {
     throw new MigrationError('read', `${name}: ${errorClassOf(error)}`);
@@ -51,7 +51,7 @@ export function parseDocument(value: Fields, name: string): HarnessStorageDocume
   return { ...value, unit: { name, version: unit.version }, tables };
 }
 
-/** Empty when the store has no such table. */
+/** Returns an empty table if the store has none of this name. */
 export function tableOf({ unit, tables }: HarnessStorageDocument, table: string): Table {
   const records = Object.hasOwn(tables, table) ? tables[table] : {};
   if (isRecord(records)) return new Map(Object.entries(records));

@@ -4,15 +4,17 @@ import { describeError, errorCode } from '../../../common/errors.ts';
 export type BackupStage = 'inspect' | 'preflight' | 'copy' | 'finalize' | 'mark';
 export type BackupFailureKind = 'no-space' | 'permission' | 'io' | 'unverified-backup';
 
-/** What a person has to know to mend it; of the disk's room when there is too little. */
+/**
+ * Details that help the user to solve the problem. Includes the disk space if there is too little.
+ */
 export interface BackupFailureFacts extends Partial<DiskSpace> {
-  /** What stands in the backup's place and is none. */
+  /** Something at the backup's path that is not a complete backup. */
   readonly backupPath?: string;
-  /** The file or folder of the home that nobody can read. */
+  /** File or folder of the home that cannot be read. */
   readonly unreadable?: string;
 }
 
-/** Why there is no backup. It never leaves the gate. */
+/** The reason why there is no backup. Caught by `ensurePreUpgradeBackup`. */
 export class BackupStageError extends Error {
   override readonly name = 'BackupStageError';
   readonly stage: BackupStage;
@@ -40,7 +42,7 @@ const KINDS: Readonly<Record<string, BackupFailureKind>> = {
   EROFS: 'permission',
 };
 
-/** Whatever fails in the step belongs to this stage, unless a step within has said better. */
+/** Assigns an error to this stage, unless an inner step has already assigned it. */
 export async function runStage<Value>(
   stage: BackupStage,
   step: () => Promise<Value>,

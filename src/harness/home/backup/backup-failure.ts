@@ -5,7 +5,7 @@ import type { PreUpgradeBackupFailure } from './upgrade-backup.ts';
 
 const UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const;
 
-/** Three lines for a person: what happened, what they can do, and the details. */
+/** Returns three lines for the user: what happened, what to do, and the details. */
 export function describePreUpgradeBackupFailure(
   failure: PreUpgradeBackupFailure,
   locale: Language,
@@ -32,7 +32,7 @@ export function describePreUpgradeBackupFailure(
   }
 }
 
-/** Why an import has not begun. */
+/** Tells the user why an import has not started. */
 export function describeMissingSpace(
   { requiredBytes, availableBytes }: DiskSpace,
   locale: Language,

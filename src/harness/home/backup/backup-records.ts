@@ -5,9 +5,9 @@ import { readIfPresent } from '../../../common/files.ts';
 import { isRecord, isText, parseJson, serialize } from '../../../common/records.ts';
 import type { UnrecreatedLink } from '../copy-tree.ts';
 
-/** In the home: the baseline for which nothing is left to do. */
+/** File in the home that names the baseline for which nothing is left to do. */
 export const MARKER_NAME = '.desktop-pre-upgrade-backup.json';
-/** At the top of a backup. */
+/** File at the top of a backup. */
 const MANIFEST_NAME = '.desktop-backup-manifest.json';
 const PROTOCOL = 1;
 
@@ -28,14 +28,16 @@ export interface BackupManifest {
   readonly unrecreatedLinks: readonly UnrecreatedLink[];
 }
 
-/** The baseline that the home is settled for. Rejects when the marker is there and says nothing. */
+/**
+ * Returns the baseline for which the home needs no backup. Rejects if the marker file is damaged.
+ */
 export async function readSettledBaseline(home: string): Promise<string | undefined> {
   const marker = await readRecord(join(home, MARKER_NAME));
   const counts = marker?.outcome === 'backed-up' || marker?.outcome === 'fresh-install';
   return counts && isText(marker.baseline) ? marker.baseline : undefined;
 }
 
-/** Durable, because one that a power cut has emptied refuses every later launch. */
+/** Written durably, because a marker that a power cut has emptied stops every later launch. */
 export async function writeMarker(home: string, marker: PreUpgradeBackupMarker): Promise<void> {
   await mkdir(home, { recursive: true });
   await writeFileDurably(join(home, MARKER_NAME), serialize({ protocol: PROTOCOL, ...marker }));
@@ -54,7 +56,7 @@ async function readRecord(path: string): Promise<Record<string, unknown> | undef
   const text = await readIfPresent(path);
   if (text === undefined) return undefined;
   const json = parseJson(text);
-  // It stops every launch until somebody takes it away, who has to know of it.
-  if (!json) throw new Error(`${path} is damaged and can be moved away`);
+  // This stops every launch until the user moves the file away, so the message must name it.
+  if (!json) throw new Error(`${path} is damaged; move it to another folder`);
   return isRecord(json.value) && json.value.protocol === PROTOCOL ? json.value : undefined;
 }

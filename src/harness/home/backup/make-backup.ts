@@ -19,7 +19,7 @@ export interface MakeBackupOptions {
   readonly baseline: string;
   readonly createdAt: string;
   readonly platform: NodeJS.Platform;
-  /** Of the disk on which this path lies. */
+  /** Returns the free space on the disk that contains the path. */
   readonly freeBytes: (path: string) => Promise<number>;
   readonly copyFile: CopyFile;
   readonly signal: AbortSignal;
@@ -27,8 +27,8 @@ export interface MakeBackupOptions {
 }
 
 /**
- * Copies the home aside, where no unfinished copy stands. The backup is there whole, by the last step,
- * or not at all.
+ * Copies the home. The backup gets its name in the last step, so it is either complete or missing.
+ * Call `discardUnfinished` first.
  */
 export async function makeBackup(options: MakeBackupOptions): Promise<CopyPlan> {
   const { home, backupPath, note } = options;
@@ -56,7 +56,7 @@ async function planBackup(home: string): Promise<CopyPlan> {
   }
 }
 
-/** A crash or a full disk has left it half done. */
+/** Deletes a copy that a crash or a full disk has left unfinished. */
 export async function discardUnfinished(backupPath: string, note: Log): Promise<void> {
   const staging = `${backupPath}${STAGING_SUFFIX}`;
   const discard = async () => {

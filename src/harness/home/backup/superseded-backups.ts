@@ -7,7 +7,7 @@ import { isCompleteBackup } from './backup-records.ts';
 import { backupPathOf, HARNESS_BACKUP_BASELINE } from './upgrade-backup.ts';
 
 const SUPERSEDED_BACKUP_BASELINES = ['0.2.0', '0.2.1'];
-/** Half-done ones too. */
+/** Matches unfinished backups, too. */
 const BACKUP_NAME = /^harness\.pre-(\d+\.\d+\.\d+)(?:\.partial)?$/;
 
 export interface CleanupOptions {
@@ -17,8 +17,8 @@ export interface CleanupOptions {
 }
 
 /**
- * Deletes the backups of older baselines once the present one's is complete, and answers which.
- * Never rejects; what stays is tried again at the next launch.
+ * Deletes the backups for older baselines once the current one is complete. Returns their paths.
+ * Never rejects. Backups that cannot be deleted are tried again at the next launch.
  */
 export async function removeSupersededBackups(options: CleanupOptions): Promise<readonly string[]> {
   const { userData, superseded = SUPERSEDED_BACKUP_BASELINES } = options;

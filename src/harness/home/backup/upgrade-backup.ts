@@ -23,18 +23,18 @@ import {
 } from './backup-records.ts';
 import { discardUnfinished, makeBackup } from './make-backup.ts';
 
-/** The harness version that rewrites a home of earlier ones at its first start. */
+/** The harness version that converts older homes at its first start. */
 export const HARNESS_BACKUP_BASELINE = '0.2.2';
-/** What the app itself notes in a home; nobody has worked there yet. */
+/** Files that the app itself writes into a home. They do not mean that anybody has worked there. */
 const DESKTOP_BOOKKEEPING = [MARKER_NAME, WEB_IMPORT_DECISION_FILE];
 
 export interface PreUpgradeBackupOptions {
-  /** Holds the home, and its backups beside it. */
+  /** The folder that contains the home and its backups. */
   readonly userData: string;
   readonly note: Log;
-  /** Fired when nobody waits for this launch any more. */
+  /** Aborts when nobody waits for this launch any more. */
   readonly signal?: AbortSignal;
-  /** Told before a copy that may take its time. */
+  /** Called before the copy, which may take a while. */
   readonly onCopying?: () => void;
   readonly now?: () => Date;
   readonly freeBytes?: (path: string) => Promise<number>;
@@ -65,8 +65,8 @@ export interface PreUpgradeBackupFailure extends BackupFailureFacts {
 }
 
 /**
- * The gate before every launch: copies the home aside, once, before a version that rewrites it runs
- * for the first time. Never rejects.
+ * Backs up the home once, before a harness version that converts it runs for the first time. Call
+ * before every launch. Never rejects.
  */
 export async function ensurePreUpgradeBackup(
   options: PreUpgradeBackupOptions,
@@ -78,7 +78,9 @@ export async function ensurePreUpgradeBackup(
   const visibleAt = backupPathOf(userData, baseline);
   const at = () => now().toISOString();
 
-  /** The one beside a place of the home. That of an earlier home makes room. */
+  /**
+   * Returns the backup next to one of these paths. If it belongs to an earlier home, it is renamed.
+   */
   async function findBackup(places: Iterable<string>): Promise<string | undefined> {
     for (const place of places) {
       const path = backupOf(place, baseline);
@@ -96,7 +98,10 @@ export async function ensurePreUpgradeBackup(
     return undefined;
   }
 
-  /** An import since then has put another home, with its own decision, in the place of that one. */
+  /**
+   * Returns false if an import has replaced the home since the backup. The new home has another
+   * decision file.
+   */
   async function isOfPresentHome(backup: string): Promise<boolean> {
     const [then, now] = await Promise.all(
       [backup, home].map((path) => readIfPresent(join(path, WEB_IMPORT_DECISION_FILE))),
@@ -144,7 +149,7 @@ export async function ensurePreUpgradeBackup(
 
   async function settleWith(backup: string): Promise<void> {
     try {
-      // One on another disk is looked for, and erased, where all of them stand.
+      // The app looks for backups here, and erases them here. A backup on another disk gets a link.
       if (!(await exists(visibleAt))) await symlink(backup, visibleAt, 'junction');
     } catch (error) {
       note(`[desktop] pre-upgrade backup: no link to ${backup}: ${describeError(error)}`);
@@ -181,7 +186,7 @@ export async function ensurePreUpgradeBackup(
   }
 }
 
-/** Where people and the app look for it. */
+/** Returns the path at which the user and the app look for the backup. */
 export function backupPathOf(userData: string, baseline: string): string {
   return backupOf(join(userData, 'harness'), baseline);
 }
@@ -192,7 +197,7 @@ function backupOf(home: string, baseline: string): string {
 
 async function hasContent(home: string): Promise<boolean> {
   const names = await unlessMissing(readdir(home));
-  // The disk that it was moved to is not there now.
-  if (!names && (await exists(home))) throw new Error(`${home} leads to a folder that is missing`);
+  // The home is a link to a disk that is not connected.
+  if (!names && (await exists(home))) throw new Error(`${home} links to a folder that does not exist`);
   return (names ?? []).some((name) => !DESKTOP_BOOKKEEPING.includes(name));
 }

@@ -6,17 +6,21 @@ import { isWithin } from '../../../common/files.ts';
 import type { CopyPlan, PlannedFile } from '../copy-tree.ts';
 
 export interface FollowOptions {
-  /** Real paths of folders, to which a link leads back that has no end. */
+  /**
+   * Real paths of folders. Links that lead back to one of them are skipped, because they have no
+   * end.
+   */
   readonly around: readonly string[];
-  /** Both are told of what the copy does without. Nobody misses the first. */
+  /** Called for each path that is left out because there is nothing to copy. */
   readonly onSkipped: (path: string, reason: string) => void;
+  /** Called for each path that is left out because it cannot be read. */
   readonly onUnreadable: (path: string, error: unknown) => void;
   readonly signal?: AbortSignal | undefined;
 }
 
 /**
- * Plans a copy of a file of the home, or of a folder with all that is in it, and in place of each link
- * of what that leads to.
+ * Plans the copy of a file, or of a folder with its contents. Links are replaced by what they lead
+ * to.
  */
 export async function planFollowingLinks(
   home: string,
@@ -58,7 +62,7 @@ export async function planFollowingLinks(
   return { folders, files, links: [], omitted: [], bytes };
 }
 
-/** Nothing also for a link in a circle, and for what went while others were looked at. */
+/** Returns undefined if the file is missing, or if its links form a circle. */
 async function statThroughLinks(path: string): Promise<Stats | undefined> {
   try {
     return await stat(path);

@@ -11,19 +11,19 @@ import { pruneProviderText } from '../providers/provider-text.ts';
 import { type FollowOptions, planFollowingLinks } from './follow-plan.ts';
 import { communityPlugins } from './web-home.ts';
 
-/** One file or folder of a home, with all that belongs to it. */
+/** One file or folder of a home, with all its contents. */
 export interface HomePart {
   readonly path: string;
   readonly plan: CopyPlan;
 }
 
-// Paths are those within a home.
+// These paths are relative to a home.
 const PROFILE = webProfilePath('');
 const PACKAGES = profilePackagesPath('');
 const CREDENTIALS = '.credentials.yaml';
 const WORKSPACE_FILE = join(PROFILE, 'pnpm-workspace.yaml');
 
-/** What a person has made, and what the profile is installed from. */
+/** Everything that the user has created, and the files from which the profile is installed. */
 const PAYLOAD: readonly string[] = [
   'settings.yaml',
   CREDENTIALS,
@@ -46,7 +46,7 @@ nodeLinker: hoisted
 autoInstallPeers: false
 `;
 
-/** All that a person would miss in another home. */
+/** Plans the copy of everything that the user would miss in another home. */
 export async function planHomePayload(
   home: string,
   options: FollowOptions,
@@ -54,7 +54,7 @@ export async function planHomePayload(
   return planParts(home, [...PAYLOAD, ...(await pluginPaths(home))], options);
 }
 
-/** Of what is there. */
+/** Skips paths that do not exist. */
 export async function planParts(
   home: string,
   paths: readonly string[],
@@ -62,31 +62,31 @@ export async function planParts(
 ): Promise<readonly HomePart[]> {
   const parts: HomePart[] = [];
   for (const path of paths) {
-    // Who cannot tell will hear why from the plan.
+    // If this is unknown, the plan reports the reason.
     if (!(await exists(join(home, path)).catch(() => true))) continue;
     parts.push({ path, plan: await planFollowingLinks(home, path, options) });
   }
   return parts;
 }
 
-/** The name of a plugin is whatever a file says, and may lead anywhere. */
+/** Plugin names come from a file, so their paths are checked. */
 async function pluginPaths(home: string): Promise<readonly string[]> {
   return (await communityPlugins(home)).map(({ name, external }) => {
-    // The harness installs the others again.
+    // The harness installs plugins from the registry again.
     const path = external ? join(PACKAGES, name) : join(PACKAGES, name, 'package.json');
     if (isWithin(profilePackagesPath(home), join(home, path))) return path;
     throw new Error('copy destination escaped the desktop home');
   });
 }
 
-/** Copies parts of one home to another that is being made. */
+/** Copies parts of one home into another that is being created. */
 export async function copyParts(
   parts: readonly HomePart[],
   {
     onProgress,
     ...copy
   }: Pick<TreeCopy, 'home' | 'target' | 'signal' | 'onUnreadable'> & {
-    /** Told of each before its copy begins. */
+    /** Called with each path before it is copied. */
     readonly onProgress?: (path: string) => void;
   },
 ): Promise<void> {
@@ -97,7 +97,7 @@ export async function copyParts(
   }
 }
 
-/** Makes a copied payload a home of the app, which offers none of the providers that came along. */
+/** Turns a copied payload into a home of the app. Removes all model providers but the gateway. */
 export async function adaptPayload(
   home: string,
   onProgress: (line: string) => void,
@@ -111,7 +111,7 @@ export async function adaptPayload(
     try {
       await dropNonGatewayProviders(home, file, onProgress);
     } catch (error) {
-      // No reason to do without the person's settings, and each launch tries again.
+      // This is no reason to lose the user's settings, and each launch tries again.
       onProgress(`${file.document}: imported with all its providers: ${describeError(error)}`);
     }
   }

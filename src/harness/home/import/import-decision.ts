@@ -10,7 +10,10 @@ export const WEB_IMPORT_DECISION_FILE = '.web-import-decision.json';
 const DECISIONS = ['imported', 'skipped'] as const;
 export type WebImportDecision = (typeof DECISIONS)[number];
 
-/** Only a home that nobody has worked in takes data in, and the question is asked once. */
+/**
+ * Returns whether to ask the user about an import. They are asked once, and only if nobody has
+ * worked in the desktop home.
+ */
 export async function shouldOfferWebHomeImport(
   desktopHome: string,
   webHome = defaultWebHome(),
@@ -19,9 +22,12 @@ export async function shouldOfferWebHomeImport(
   return (await desktopHomeIsUnused(desktopHome)) && (await looksLikeHome(webHome));
 }
 
-/** What the app and the harness write by themselves makes no home used. */
+/**
+ * Returns true if nobody has worked in the home. Files that the app and the harness create by
+ * themselves do not count.
+ */
 export async function desktopHomeIsUnused(home: string): Promise<boolean> {
-  // A link to a disk that is not there now: nobody can tell what it holds.
+  // The home is a link to a disk that is not connected, so its contents are unknown.
   if ((await exists(home)) && !(await fileOrFolder(home))) return false;
   const { decision } = readJsonObject(join(home, WEB_IMPORT_DECISION_FILE)) ?? {};
   if (DECISIONS.some((known) => known === decision)) return false;
@@ -40,7 +46,7 @@ export function writeDecision(
   return writeFileDurably(join(home, WEB_IMPORT_DECISION_FILE), `${JSON.stringify(record)}\n`);
 }
 
-/** Also when one of them is a link to the other. */
+/** Returns true also if one of them is a link to the other. */
 export async function isSameFolder(one: string, other: string): Promise<boolean> {
   const [first, second] = await Promise.all(
     [one, other].map((path) => realpath(path).catch(() => resolve(path))),
@@ -48,7 +54,7 @@ export async function isSameFolder(one: string, other: string): Promise<boolean>
   return first === second;
 }
 
-/** A folder that cannot be read may hold some. */
+/** Returns true if the folder cannot be read, because it may contain sessions. */
 async function hasSessions(home: string): Promise<boolean> {
   try {
     const names = await readdir(join(home, 'sessions'));

@@ -23,26 +23,26 @@ import { desktopHomeIsUnused, isSameFolder, writeDecision } from './import-decis
 import { defaultWebHome, looksLikeHome } from './web-home.ts';
 
 export interface WebHomeImportOptions {
-  /** The web home. It is only read. */
+  /** The web home, which is only read. */
   readonly source: string;
   /** The desktop home. */
   readonly dest: string;
-  /** Takes one line for the person and the log. */
+  /** Called with lines for the user and the log. */
   readonly onProgress?: (line: string) => void;
-  /** Ends the copying; the import then fails. */
+  /** Aborts the copy, and the import rejects. */
   readonly signal?: AbortSignal;
   readonly freeBytes?: (path: string) => Promise<number>;
 }
 
 export type WebHomeImport =
-  /** With the paths in the web home that nobody could read. */
+  /** `leftOut` contains the paths in the web home that could not be read. */
   | { readonly outcome: 'imported'; readonly leftOut: readonly string[] }
-  /** The disk lacks room for the copy and for its backup, without which it could not be used. */
+  /** The disk lacks space for the copy and for its backup, which the next launch needs. */
   | ({ readonly outcome: 'no-room' } & DiskSpace);
 
 /**
- * Puts a copy of the web home in the place of the unused desktop home. Rejects with a message for the
- * person, and then both homes are as they were.
+ * Replaces the unused desktop home by a copy of the web home. If this rejects, the message is for
+ * the user, and both homes are unchanged.
  */
 export async function importWebHome(options: WebHomeImportOptions): Promise<WebHomeImport> {
   const { onProgress = () => {}, signal = new AbortController().signal } = options;
@@ -77,7 +77,7 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
     const own = await planOwnSettings(dest);
     await copyParts(own, { ...copy, home: dest });
     await flushTree(staging, joined([...payload, ...own]), { platform: process.platform, signal });
-    // Before the swap, after which nothing may fail any more.
+    // Before the swap, after which nothing may fail.
     await writeDecision(staging, 'imported', source);
     await swapHome(place, onProgress);
     onProgress('imported');
@@ -87,14 +87,14 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
   }
 }
 
-/** For a person who starts empty: an import that was killed has left no copy of their data either. */
+/** Saves that the user starts without an import. Deletes what an interrupted import has copied. */
 export async function writeSkipDecision(home: string, source = defaultWebHome()): Promise<void> {
   await mkdir(home, { recursive: true });
   await removeTreeIfPossible(stagingPathOf(await locateHome(home)));
   await writeDecision(home, 'skipped', source);
 }
 
-/** For the copy, and for the backup that the next start makes of it. */
+/** Includes space for the backup that the next start makes of the copy. */
 async function roomFor(
   payload: readonly HomePart[],
   folder: string,
@@ -109,7 +109,7 @@ async function roomFor(
   };
 }
 
-/** Without them the agent would be let into websites that the person has closed to it. */
+/** Without these settings, the agent could open websites that the user has blocked. */
 function planOwnSettings(home: string): Promise<readonly HomePart[]> {
   return planParts(home, OWN_SETTINGS, {
     around: [],

@@ -5,27 +5,27 @@ import { isRecord, isText } from '../../../common/records.ts';
 import { profilePackageJsonPath } from '../paths.ts';
 import { readManifest } from '../profile/manifest.ts';
 
-/** What the home of the harness's web version holds, as far as a person is told before an import. */
+/** A summary of a home of the harness's web version, which the user sees before an import. */
 export interface WebHomePreview {
   readonly sessionCount: number;
   readonly workspaceCount: number;
   readonly presetCount: number;
-  /** The names of the community plugins. */
+  /** Names of the community plugins. */
   readonly plugins: readonly string[];
   readonly hasCredentials: boolean;
 }
 
-/** A plugin that a person has added to the harness's own. */
+/** A plugin that the user has added to those of the harness. */
 export interface CommunityPlugin {
   readonly name: string;
-  /** It came from a folder, a link or a repository, and not from the registry. */
+  /** True if it came from a folder, a link or a repository, and not from the registry. */
   readonly external: boolean;
 }
 
 /** The harness's own packages. */
 const CORE_BUNDLES: readonly string[] = ['@kestrova-ai/ravk-base', '@kestrova-ai/ravk-web-app'];
 
-/** The harness keeps its home there when it runs outside the app. */
+/** Returns the home that the harness uses outside this app. */
 export function defaultWebHome(): string {
   return join(homedir(), '.ravk');
 }
@@ -39,7 +39,7 @@ export async function looksLikeHome(path: string): Promise<boolean> {
   return settings === 'file' || sessions === 'folder' || profile === 'file';
 }
 
-/** What cannot be read is not counted. */
+/** Skips everything that cannot be read. */
 export async function previewWebHome(path: string): Promise<WebHomePreview> {
   const sessions = (await visibleEntries(join(path, 'sessions'))).filter((entry) =>
     entry.isDirectory(),
@@ -54,7 +54,7 @@ export async function previewWebHome(path: string): Promise<WebHomePreview> {
   };
 }
 
-/** In the order of their names. */
+/** Returns the plugins in the order of their names. */
 export async function communityPlugins(home: string): Promise<readonly CommunityPlugin[]> {
   const { dependencies, bundles } = (await readManifest(profilePackageJsonPath(home))) ?? {};
   const names = new Set([...(dependencies?.keys() ?? []), ...(bundles ?? [])]);
@@ -68,7 +68,7 @@ export async function communityPlugins(home: string): Promise<readonly Community
     });
 }
 
-/** What stands there, at the end of any links. */
+/** Follows links. Returns undefined if there is neither a file nor a folder. */
 export async function fileOrFolder(path: string): Promise<'file' | 'folder' | undefined> {
   const details = await stat(path).catch(() => undefined);
   if (details?.isDirectory()) return 'folder';
@@ -88,7 +88,7 @@ async function countWorkspaces(registry: string): Promise<number> {
   }
 }
 
-/** Earlier versions of the harness kept its workspaces in other forms than today's table. */
+/** Counts the workspaces in today's format and in those of earlier harness versions. */
 export function countWorkspaceValue(value: unknown): number {
   if (Array.isArray(value)) return value.length;
   if (!isRecord(value)) return 0;

@@ -1,17 +1,17 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord, isText, parseJsonObject } from '../../../common/records.ts';
 
-/** What the app reads of a package.json. */
+/** The parts of a package.json that the app reads. */
 export interface Manifest {
-  /** Where each dependency comes from: a version, or a place. */
+  /** Versions or addresses by package name. */
   readonly dependencies: ReadonlyMap<string, unknown>;
-  /** The plugins that a profile turns on. */
+  /** The plugins that the profile turns on. */
   readonly bundles: readonly string[];
-  /** It is such a plugin itself. */
+  /** True if the package itself is such a plugin. */
   readonly isBundle: boolean;
 }
 
-/** Nothing when there is no such package, or none that can be read. */
+/** Returns undefined if the package does not exist or cannot be read. */
 export async function readManifest(path: string): Promise<Manifest | undefined> {
   const manifest = parseJsonObject(await readFile(path, 'utf8').catch(() => ''));
   if (!manifest) return undefined;

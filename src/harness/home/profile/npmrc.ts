@@ -1,12 +1,12 @@
-/** What stands in a profile's settings for its package installer when nothing else does. */
+/** Settings for the profile's package installer, if there are no others. */
 const DEFAULT_SETTING = 'side-effects-cache=false';
 
-/** Written together by earlier versions, and harmful to the installer of today. */
+/** Earlier versions wrote these settings together. They harm the current package installer. */
 const LEGACY_SETTINGS = ['package-import-method=clone-or-copy', 'child-concurrency=1'];
 
 const STORE_SETTING = /^\s*store-dir\s*=\s*(\S.*)$/;
 
-/** The settings as this version wants them; the same text when nothing is to be changed. */
+/** Returns the settings for this version. The text is the same if nothing has to change. */
 export function updateProfileNpmrc(text: string): string {
   const lines = linesOf(text);
   const legacy = LEGACY_SETTINGS.map((setting) =>
@@ -17,14 +17,14 @@ export function updateProfileNpmrc(text: string): string {
   return rest || DEFAULT_SETTING + lineBreakOf(text);
 }
 
-/** The store that the installer is told to use. */
+/** Returns the package store that the settings name. */
 export function configuredStoreDir(text: string): string | undefined {
   return linesOf(text)
     .map(storeOf)
     .find((store) => store !== undefined);
 }
 
-/** Nothing when the text names that store already. */
+/** Returns the text with this store, or undefined if it already names the store. */
 export function pinStoreDir(text: string, store: string): string | undefined {
   if (configuredStoreDir(text) === store) return undefined;
   const lineBreak = lineBreakOf(text);
@@ -45,7 +45,7 @@ function storeOf(line: string): string | undefined {
   return STORE_SETTING.exec(content(line))?.[1]?.trim();
 }
 
-/** Each with its line break. */
+/** Each line includes its line break. */
 function linesOf(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+/g) ?? [];
 }

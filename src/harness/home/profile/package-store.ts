@@ -7,7 +7,7 @@ import { configuredStoreDir, pinStoreDir, updateProfileNpmrc } from './npmrc.ts'
 
 const npmrcPath = (ravkHome: string) => join(webProfilePath(ravkHome), '.npmrc');
 
-/** Answers whether the settings of the profile's package installer were out of date. */
+/** Updates the settings of the profile's package installer. Returns whether they were outdated. */
 export async function migrateProfileNpmrc(ravkHome: string): Promise<boolean> {
   const path = npmrcPath(ravkHome);
   const text = (await readForChange(path)) ?? '';
@@ -19,8 +19,8 @@ export async function migrateProfileNpmrc(ravkHome: string): Promise<boolean> {
 }
 
 /**
- * Names the store from which the packages were linked: the installer refuses to work in a profile
- * whose packages come from another one. Answers it when it was not named yet.
+ * Adds the store of the installed packages to the profile's settings, because the package installer
+ * refuses to work with another one. Returns the store, or undefined if nothing had to change.
  */
 export async function ensureStoreDirPinned(ravkHome: string): Promise<string | undefined> {
   const recorded = await recordedStoreDir(ravkHome);
@@ -33,12 +33,12 @@ export async function ensureStoreDirPinned(ravkHome: string): Promise<string | u
     writeTextAtomic(path, pinned);
     return store;
   } catch {
-    // The inspection that follows names the mismatch.
+    // `inspectStoreConsistency` reports the mismatch.
     return undefined;
   }
 }
 
-/** What would keep the installer from working here. */
+/** Returns a description of what would keep the package installer from working here. */
 export async function inspectStoreConsistency(ravkHome: string): Promise<string | undefined> {
   const recorded = await recordedStoreDir(ravkHome);
   if (recorded === undefined) return undefined;
@@ -51,7 +51,7 @@ export async function inspectStoreConsistency(ravkHome: string): Promise<string 
   return `node_modules was linked from ${recorded}, ${settings} — pnpm will refuse to run here`;
 }
 
-/** Where the installer says that it took the packages from. */
+/** Returns the store from which the package installer took the packages. */
 async function recordedStoreDir(ravkHome: string): Promise<string | undefined> {
   const record = join(profilePackagesPath(ravkHome), '.modules.yaml');
   const text = await readFile(record, 'utf8').catch(() => '');
@@ -67,7 +67,7 @@ async function recordedStoreDir(ravkHome: string): Promise<string | undefined> {
   return (quoted ?? bare)?.trim() || undefined;
 }
 
-/** The installer itself adds the folder of its store's version. */
+/** Removes the folder for the store's version, which the package installer adds itself. */
 function storeDirSetting(recorded: string): string {
   return recorded.replace(/[/\\]v\d+$/, '');
 }

@@ -8,7 +8,7 @@ import { profileCordisPatchPath, profilePackageJsonPath, profilePackagesPath } f
 import { type Manifest, readManifest } from './manifest.ts';
 import { inspectStoreConsistency } from './package-store.ts';
 
-/** Logs what in the profile does not fit together. Reads only, and never rejects. */
+/** Logs what is inconsistent in the profile. Changes nothing, and never rejects. */
 export async function reportProfileConsistency(ravkHome: string, note: Log): Promise<void> {
   try {
     const [packages, store] = await Promise.all([
@@ -23,7 +23,7 @@ export async function reportProfileConsistency(ravkHome: string, note: Log): Pro
   }
 }
 
-/** Without a manifest nobody knows what should be there. */
+/** Without a manifest, nobody knows which packages should be there. */
 async function inspectProfileConsistency(ravkHome: string): Promise<readonly string[]> {
   const profile = await readManifest(profilePackageJsonPath(ravkHome));
   if (!profile) return [];
@@ -52,7 +52,9 @@ function readPackage(packages: string, name: string): Promise<Manifest | undefin
   return readManifest(join(packages, name, 'package.json'));
 }
 
-/** Plugins that neither the profile nor one of its direct dependencies asks for. */
+/**
+ * Returns installed plugins that neither the profile nor one of its direct dependencies requires.
+ */
 async function undeclaredBundles(packages: string, profile: Manifest): Promise<readonly string[]> {
   const declared = new Set([...profile.dependencies.keys(), ...profile.bundles]);
   const reached = new Set<string>();
@@ -72,7 +74,7 @@ async function undeclaredBundles(packages: string, profile: Manifest): Promise<r
   return bundles;
 }
 
-/** Rows that only configure a plugin need no package. */
+/** Skips rows that only configure a plugin, because they need no package. */
 function patchLayerInsertedPackages(text: string): readonly string[] {
   let rows: unknown;
   try {

@@ -6,20 +6,20 @@ import { reportProfileConsistency } from './profile-consistency.ts';
 export interface ProfileMaintenanceOptions {
   readonly ravkHome: string;
   readonly note: Log;
-  /** Gives the harness the commands that its package installs run. */
+  /** Creates the commands that the harness needs to install packages. */
   readonly preparePnpmShim: (ravkHome: string) => Promise<unknown>;
 }
 
 /**
- * Lets the harness install packages in its profile as the installer of this version wants it. Never
- * rejects, and no launch waits for the report, which reads every installed package.
+ * Prepares the profile for the current version of the package installer. Never rejects. Launch
+ * without waiting for the report, which reads every installed package.
  */
 export async function runProfileStartupMaintenance(
   options: ProfileMaintenanceOptions,
 ): Promise<{ readonly consistencyReport: Promise<void> }> {
   const { ravkHome, note, preparePnpmShim } = options;
   try {
-    // First: without these commands no install runs, whatever is wrong with the settings.
+    // This comes first, because no package can be installed without these commands.
     await preparePnpmShim(ravkHome);
     if (await migrateProfileNpmrc(ravkHome)) note("[desktop] updated the profile's .npmrc");
     const store = await ensureStoreDirPinned(ravkHome);

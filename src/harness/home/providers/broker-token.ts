@@ -9,8 +9,8 @@ export const BROKER_TOKEN_REF = 'RAVK_GATEWAY_BROKER_TOKEN';
 export const CREDENTIALS_FILENAME = '.credentials.yaml';
 
 /**
- * Deletes a stored copy of the gateway broker's token. Each launch has a new one, but the harness
- * would believe the file.
+ * Deletes a stored copy of the gateway broker's token. The harness would prefer it to the new token
+ * of each launch.
  */
 export async function removeStoredBrokerToken(
   ravkHome: string,
@@ -31,7 +31,7 @@ export async function removeStoredBrokerToken(
   });
 }
 
-/** The maps that hold it: the top level, the one under "refs", or both. */
+/** Returns the maps that contain the token: the top level, the one under "refs", or both. */
 function storedPlaces({ contents }: YamlText): readonly YAMLMap[] {
   if (!isMap(contents)) return [];
   return [contents.get('refs', true), contents]

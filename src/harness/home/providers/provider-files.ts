@@ -12,18 +12,18 @@ export type PruneFileResult =
   | { readonly outcome: 'failed'; readonly message: string };
 
 export interface PrunedDocument {
-  /** Its path in the home. */
+  /** Path in the home. */
   readonly document: string;
   readonly result: PruneFileResult;
 }
 
-/** A file of the harness that may name providers of models. */
+/** A file of the harness that may contain model providers. */
 export interface ProviderFile {
   readonly document: string;
   readonly kind: ProviderFileKind;
-  /** Absent: whatever it has. */
+  /** Default: the file's current mode. */
   readonly mode?: number;
-  /** Whoever else writes the file holds the lock of this one. */
+  /** Other programs lock this file before they write the document. */
   readonly lockFile?: string;
 }
 
@@ -40,8 +40,8 @@ export function providerFiles(profile: string): readonly ProviderFile[] {
 }
 
 /**
- * Takes every provider of models but the gateway out of the harness's settings. What a changed file
- * held before stands beside it.
+ * Removes all model providers but the gateway from the harness's settings. Keeps the previous
+ * version next to each changed file.
  */
 export async function pruneGatewayOnlyProviders(
   ravkHome: string,
@@ -78,12 +78,13 @@ async function pruneProviderFile(
   }
 
   if (lockFile === undefined) return prune();
-  // A file that needs nothing is not worth a wait, and one that does may have changed after it.
+  // Check first without waiting for the lock. If there is something to remove, read again, because
+  // the file may have changed.
   const preview = await readPrunable(path, kind);
   return 'outcome' in preview ? preview : withFileLock(join(ravkHome, lockFile), prune);
 }
 
-/** What the file holds and what of it should stay, or why it is left alone. */
+/** Returns the file's text and what should stay of it, or the reason to leave the file alone. */
 async function readPrunable(
   path: string,
   kind: ProviderFileKind,

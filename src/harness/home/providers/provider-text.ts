@@ -1,9 +1,9 @@
 import { isMap, isSeq, type Node, type YAMLMap } from 'yaml';
 import { keyName, parseYamlText, type YamlText } from './yaml-text.ts';
 
-/** The one provider of models. The app tells the harness at each launch which models it has. */
+/** The only model provider. The app tells the harness its models at each launch. */
 export const GATEWAY_PROVIDER = 'zavro-gateway';
-/** The harness's plugin that knows the providers. */
+/** The plugin of the harness that manages model providers. */
 const PI_AI_ENTRY = 'llm-pi-ai';
 
 /** A map of plugins, or a list of rows, of which those with the plugin's id configure it. */
@@ -12,14 +12,11 @@ export type ProviderFileKind = 'legacy-settings' | 'profile-patch';
 export interface PrunedText {
   readonly text: string;
   readonly removedProviders: readonly string[];
-  /** The gateway had a stored list of models. */
+  /** True if the gateway had a stored list of models. */
   readonly removedGatewayModels: boolean;
 }
 
-/**
- * Takes every provider of models but the gateway out of the harness's settings. Throws when one
- * cannot be taken out without harm to the rest.
- */
+/** Removes all model providers but the gateway. Throws if this would damage other settings. */
 export function pruneProviderText(
   kind: ProviderFileKind,
   text: string,
@@ -50,7 +47,7 @@ export function pruneProviderText(
   return { text: yaml.toString(), removedProviders, removedGatewayModels };
 }
 
-/** Where the plugin is configured. */
+/** Returns the maps that configure the plugin. */
 function piAiSections(kind: ProviderFileKind, { contents }: YamlText): readonly YAMLMap[] {
   const sections =
     kind === 'legacy-settings'
@@ -59,7 +56,7 @@ function piAiSections(kind: ProviderFileKind, { contents }: YamlText): readonly 
   return sections.filter((section) => isMap(section));
 }
 
-/** A row that inserts the plugin is not the person's settings. */
+/** Skips rows that insert the plugin, because they are not the user's settings. */
 function piAiRows(contents: Node | null): readonly YAMLMap[] {
   const rows: readonly unknown[] = isSeq(contents) ? contents.items : [];
   return rows

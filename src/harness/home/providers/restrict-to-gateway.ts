@@ -5,8 +5,8 @@ import { type PrunedDocument, pruneGatewayOnlyProviders } from './provider-files
 import { GATEWAY_PROVIDER } from './provider-text.ts';
 
 /**
- * Leaves the harness no way to the models but the gateway, with the token of this launch. What
- * cannot be cleaned is logged, and tried again at the next launch.
+ * Ensures that the harness reaches models only through the gateway, with the token of this launch.
+ * Files that cannot be cleaned are logged, and tried again at the next launch.
  */
 export async function restrictToGateway(
   ravkHome: string,

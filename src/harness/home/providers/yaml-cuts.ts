@@ -5,11 +5,14 @@ export type Collection = YAMLMap<unknown, unknown> | YAMLSeq<unknown>;
 export interface TextCut {
   readonly from: number;
   readonly to: number;
-  /** Stands there instead. */
+  /** Text to insert instead. */
   readonly leaves?: string;
 }
 
-/** Where the items stand in the text that the collection held at first and has lost since. */
+/**
+ * Returns the parts of the text that belong to removed items. `originals` are the collection's
+ * items before any was removed.
+ */
 export function cutsOf(
   text: string,
   collection: Collection,
@@ -20,7 +23,7 @@ export function cutsOf(
   return originals.flatMap((item, index) => {
     if (left.has(item)) return [];
     if (!collection.flow) return [cutLines(text, collection, item)];
-    // With the comma behind it, or with the one before the last item that stays.
+    // Includes the comma after the item or, at the end of the list, the one before it.
     const next = originals[index + 1];
     if (next) return [{ from: startOf(collection, item), to: startOf(collection, next) }];
     const lastLeft = originals.findLast((other) => left.has(other));
@@ -31,7 +34,7 @@ export function cutsOf(
 export function applyCuts(text: string, cuts: readonly TextCut[]): string {
   let rest = '';
   let position = 0;
-  // A larger cut comes before those within it, which it makes pointless.
+  // A larger cut comes before the cuts inside it, which are then skipped.
   for (const { from, to, leaves = '' } of cuts.toSorted((a, b) => a.from - b.from || b.to - a.to)) {
     if (to <= position) continue;
     rest += text.slice(position, Math.max(from, position)) + leaves;
@@ -48,13 +51,13 @@ function cutToBrackets(text: string, collection: Collection): TextCut {
   return { from, to: lineAfter(text, end), leaves: `${brackets}\n` };
 }
 
-/** Comments above the item stay: they may speak of more than it. */
+/** Keeps comments above the item, because they may refer to more than this item. */
 function cutLines(text: string, collection: Collection, item: unknown): TextCut {
   const from = startOf(collection, item);
   const line = text.lastIndexOf('\n', from - 1) + 1;
   const to = lineAfter(text, endOf(collection, item));
   if (text.slice(line, from).trim() === '') return { from: line, to };
-  // The first entry of a row stands behind its hyphen, where the next one takes its place.
+  // The first entry of a row follows its hyphen. The next entry moves there.
   return { from, to: to + text.slice(to).search(/\S/) };
 }
 
@@ -80,7 +83,7 @@ function sourceOf({ srcToken }: Collection, item: unknown): CST.CollectionItem |
 
 const BETWEEN_ITEMS: readonly string[] = ['space', 'newline', 'comment', 'comma'];
 
-/** All that belongs to an item, such as a row's hyphen, an anchor or a key without a value. */
+/** Returns all tokens of an item, such as a row's hyphen, an anchor, or a key without a value. */
 function tokensOf(source: CST.CollectionItem | undefined): readonly CST.Token[] {
   const { start = [], key, sep = [], value } = source ?? {};
   return [...start, key, ...sep, value]

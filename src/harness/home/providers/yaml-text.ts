@@ -2,28 +2,32 @@ import { isDeepStrictEqual } from 'node:util';
 import { type Document, isScalar, type Node, parseDocument, type YAMLMap } from 'yaml';
 import { applyCuts, type Collection, cutsOf } from './yaml-cuts.ts';
 
-/** A YAML text from which entries can be taken. Whatever stays in it stays as it was written. */
+/**
+ * A YAML text from which entries can be removed. Everything else stays exactly as it was written.
+ */
 export interface YamlText {
-  /** To be read here, and changed by the operations alone. */
+  /** Read it here, but only change it through the operations. */
   readonly contents: Node | null;
-  /** Takes an entry of a map or a row of a list. The last one leaves an empty map or list. */
+  /**
+   * Removes an entry of a map or a row of a list. After the last one, an empty map or list remains.
+   */
   remove(collection: Collection, item: unknown): void;
-  /** The same for the entry of that name, when there is one. */
+  /** Removes the entry of this name, if there is one. */
   removeKey(map: YAMLMap<unknown, unknown>, name: string): void;
-  /** Throws when the rest cannot stand alone, such as an alias whose anchor was taken. */
+  /** Throws if the rest is not valid, for example because an alias has lost its anchor. */
   toString(): string;
 }
 
-/** What some editors put in front of a text. */
+/** Some editors write this at the start of a file. */
 const BYTE_ORDER_MARK = '\ufeff';
 
-/** Nothing for a text that is not valid YAML; a map with two entries of one name is not. */
+/** Returns undefined if the text is not valid YAML. A map with two entries of one name is not. */
 export function parseYamlText(file: string): YamlText | undefined {
   const mark = file.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '';
   const text = file.slice(mark.length);
   const document = parse(text);
   if (!document) return undefined;
-  /** What each changed collection held at first. */
+  /** The original items of each changed collection. */
   const originals = new Map<Collection, readonly unknown[]>();
 
   function remove(collection: Collection, item: unknown): void {
@@ -53,7 +57,7 @@ export function parseYamlText(file: string): YamlText | undefined {
   });
 }
 
-/** The text of a key, when it is one. */
+/** Returns the key's text, or undefined if it is something else. */
 export function keyName(key: unknown): string | undefined {
   return isScalar(key) && typeof key.value === 'string' ? key.value : undefined;
 }
