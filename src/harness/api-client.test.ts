@@ -5,11 +5,11 @@ import { type TestContext, test } from 'node:test';
 import { serveForTest } from '../../peers/common/listen.ts';
 import { cookiePair, createHarnessApi } from './api-client.ts';
 
-/** A harness that knows its latest cookie alone, and a client of it. */
+/** Starts a harness that accepts only its latest cookie, and a client for it. */
 async function start(t: TestContext) {
   const harness = { cookie: 'a=1', token: 'one two&three', refusing: 401, gone: false };
   const seen: string[] = [];
-  async function answer(request: IncomingMessage, response: ServerResponse) {
+  async function handle(request: IncomingMessage, response: ServerResponse) {
     const { method, url, headers } = request;
     seen.push(`${method} ${url} ${headers.cookie ?? '-'} ${await text(request)}`);
     if (method === 'GET') {
@@ -19,7 +19,7 @@ async function start(t: TestContext) {
     } else if (headers.cookie === harness.cookie) response.end('{"kind":"ok"}');
     else response.writeHead(harness.refusing).end('no');
   }
-  const [first, second] = [await serveForTest(t, answer), await serveForTest(t, answer)];
+  const [first, second] = [await serveForTest(t, handle), await serveForTest(t, handle)];
   let url: string | undefined = `${first.origin}/page?a=b`;
   let token: string | undefined = harness.token;
   const call = createHarnessApi({
@@ -38,12 +38,12 @@ async function start(t: TestContext) {
     setToken: (to: string | undefined) => {
       token = to;
     },
-    /** What the harness has heard since it was last asked. */
+    /** Returns the requests since the last call. */
     heard: () => seen.splice(0),
   };
 }
 
-test('the launch token opens the API once for each harness, and again when it has forgotten', async (t) => {
+test('opens the API once per harness with the launch token, and again when the cookie was refused', async (t) => {
   const { harness, second, call, move, setToken, heard } = await start(t);
   const trade = 'GET /?token=one+two%26three - ';
   assert.equal(await (await call('/api/look', { a: 1 })).text(), '{"kind":"ok"}');
@@ -74,7 +74,7 @@ test('the launch token opens the API once for each harness, and again when it ha
   assert.deepEqual(heard(), []);
 });
 
-test('a cookie is the first that has a name and a value', () => {
+test('uses the first cookie that has a name and a value', () => {
   assert.equal(cookiePair(['odd; a=b', ' a=b=c ; Path=/', 'd=e']), 'a=b=c');
   assert.equal(cookiePair(['', 'odd']), undefined);
 });

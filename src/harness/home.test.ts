@@ -14,7 +14,7 @@ import {
 } from './preferences.ts';
 import { removeStaleWriterLocks } from './writer-locks.ts';
 
-test('the commands of the harness run what the app ships, with every argument as it was', async (t) => {
+test('runs the shipped programs for "node" and "pnpm", with all arguments unchanged', async (t) => {
   const home = folderWith(t, {
     "it's $HOME/pnpm.mjs": 'console.log(JSON.stringify(process.argv.slice(2)))',
     '.desktop-bin/generations/1/old': '',
@@ -37,7 +37,7 @@ test('the commands of the harness run what the app ships, with every argument as
   });
 });
 
-test('only the locks of dead writers are deleted', async (t) => {
+test('deletes only the locks of processes that no longer run', async (t) => {
   const home = folderWith(t, {
     'dead.lock': '11\n',
     'alive.lock': '12',
@@ -52,19 +52,16 @@ test('only the locks of dead writers are deleted', async (t) => {
   assert.ok(!removed.some(existsSync));
   assert.ok(existsSync(join(home, 'profiles/web/deep.lock')));
 
-  // Process 1 always runs, and most users may not even ask it.
+  // Process 1 always runs, and most users have no right to signal it.
   writeFileSync(join(home, 'alive.lock'), '1');
   assert.deepEqual(await removeStaleWriterLocks(home), []);
 });
 
 const needsUlimit = { skip: process.platform === 'win32' };
 
-test(
-  'a full disk spares the commands, and leaves no lock that would hold for ever',
-  needsUlimit,
-  (t) => {
-    const home = folderWith(t, { '.desktop-bin/node': 'as before' });
-    const script = `
+test('keeps the commands on a full disk, and leaves no lock behind', needsUlimit, (t) => {
+  const home = folderWith(t, { '.desktop-bin/node': 'as before' });
+  const script = `
     import { ensureProfilePnpmShim } from '${import.meta.resolve('./command-shims.ts')}';
     import { withFileLock } from '${import.meta.resolve('./writer-locks.ts')}';
     const [ravkHome] = process.argv.slice(1);
@@ -73,16 +70,15 @@ test(
       withFileLock(ravkHome + '/settings', async () => {}),
     ]);
     console.log(outcomes.map(({ status }) => status).join());`;
-    // No file can grow any more.
-    const shell = `trap '' XFSZ; ulimit -f 0; exec "$0" --input-type=module -e "$@"`;
-    const args = ['-c', shell, process.execPath, script, home];
-    assert.equal(execFileSync('sh', args, { encoding: 'utf8' }), 'rejected,rejected\n');
-    assert.equal(readFileSync(join(home, '.desktop-bin/node'), 'utf8'), 'as before');
-    assert.deepEqual(readdirSync(home), ['.desktop-bin']);
-  },
-);
+  // No file can grow with this limit.
+  const shell = `trap '' XFSZ; ulimit -f 0; exec "$0" --input-type=module -e "$@"`;
+  const args = ['-c', shell, process.execPath, script, home];
+  assert.equal(execFileSync('sh', args, { encoding: 'utf8' }), 'rejected,rejected\n');
+  assert.equal(readFileSync(join(home, '.desktop-bin/node'), 'utf8'), 'as before');
+  assert.deepEqual(readdirSync(home), ['.desktop-bin']);
+});
 
-test('language and theme are what the person chose last in the harness', (t) => {
+test('reads the language and the theme that the user chose last in the harness', (t) => {
   const row = (preference: string) => `- { id: locale, config: { preference: ${preference} } }\n`;
   const cases: readonly (readonly [files: Readonly<Record<string, string>>, language: string])[] = [
     [{}, 'zh'],
@@ -119,7 +115,7 @@ test('language and theme are what the person chose last in the harness', (t) => 
   assert.equal(resolveHarnessThemePreference('Dark'), 'system');
 });
 
-test('a computer that watches no more folders still shows the page', (t) => {
+test('continues although the system cannot watch more folders', (t) => {
   const full = t.mock.method(fs, 'watch', () => {
     throw new Error('ENOSPC: System limit for number of file watchers reached');
   });

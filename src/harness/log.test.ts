@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessLog } from './log.ts';
 
-test('a log that cannot be written keeps its latest lines, and goes on once it can', async (t) => {
+test('keeps the latest lines while the log cannot be written, and continues later', async (t) => {
   const warnings = t.mock.method(console, 'warn', () => {});
   const home = mkdtempSync(join(tmpdir(), 'orvane-log-'));
   t.after(() => rmSync(home, { recursive: true }));
@@ -26,7 +26,7 @@ test('a log that cannot be written keeps its latest lines, and goes on once it c
   assert.match(written, /^\[\S+Z\] \[auth\] password=\[REDACTED\]\n\[\S+Z\] \[desktop\] last\n$/);
 });
 
-test('where a long line is cut, no part of a secret stays', async (t) => {
+test('leaves no part of a secret where a long line is cut', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-log-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const log = createHarnessLog(join(folder, 'harness.log'), false);

@@ -11,20 +11,20 @@ const question = (value: object) =>
 const task = { outcome: 'succeeded', title: 'Daily report', sessionId: 'session-task-a_1-B' };
 const virtual = { ...task, sessionId: 'automation-1' };
 
-test('a line about an automation says how it went, or counts for nothing', () => {
+test('parses notifications about automations, and refuses malformed ones', () => {
   assert.deepEqual(automation({ ...task, color: 'red' }), task);
   assert.deepEqual(automation({ ...task, title: `\n a\tb${'\0'.repeat(195)}` }), {
     ...task,
     title: 'a b',
   });
-  for (const well of [
+  for (const valid of [
     { ...virtual, outcome: 'failed' },
     { ...virtual, outcome: 'missing-config', title: '' },
     { ...virtual, outcome: 'skipped', reason: 'create_failed' },
   ]) {
-    assert.deepEqual(automation(well), well);
+    assert.deepEqual(automation(valid), valid);
   }
-  for (const wrong of [
+  for (const invalid of [
     [],
     { ...task, outcome: 'done' },
     { ...task, title: 'x'.repeat(201) },
@@ -36,19 +36,19 @@ test('a line about an automation says how it went, or counts for nothing', () =>
     virtual,
     { ...virtual, outcome: 'approval' },
   ]) {
-    assert.equal(automation(wrong), 'malformed', JSON.stringify(wrong));
+    assert.equal(automation(invalid), 'malformed', JSON.stringify(invalid));
   }
 });
 
-test('a line about a question names its session, or counts for nothing', () => {
-  for (const well of [
+test('parses notifications about questions, and refuses malformed ones', () => {
+  for (const valid of [
     { sessionId: 'a' },
     { sessionId: 'a'.repeat(200), requestId: 'r-1', kind: 'completed' },
     { sessionId: 'a', via: 'feishu', kind: 'approval' },
   ]) {
-    assert.deepEqual(question({ ...well, color: 'red' }), well);
+    assert.deepEqual(question({ ...valid, color: 'red' }), valid);
   }
-  for (const wrong of [
+  for (const invalid of [
     {},
     { sessionId: '-a' },
     { sessionId: 'a'.repeat(201) },
@@ -57,12 +57,12 @@ test('a line about a question names its session, or counts for nothing', () => {
     { sessionId: 'a', via: 'mail' },
     { sessionId: 'a', via: 'feishu', kind: 'completed' },
   ]) {
-    assert.equal(question(wrong), 'malformed', JSON.stringify(wrong));
+    assert.equal(question(invalid), 'malformed', JSON.stringify(invalid));
   }
   assert.equal(parseQuestionNotifyLine(`${QUESTION_NOTIFY_PREFIX}{"sessionId":`), 'malformed');
 });
 
-test('every other line is ordinary output', () => {
+test('treats all other lines as ordinary output', () => {
   for (const line of ['[desk-question-notify]{"sessionId":"a"}', ` ${QUESTION_NOTIFY_PREFIX}{}`]) {
     assert.equal(parseQuestionNotifyLine(line), undefined);
     assert.equal(parseAutomationNotifyLine(line), undefined);

@@ -6,7 +6,7 @@ import { createLineReader } from './line-reader.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
 import { PLUGIN_FAILURE_PREFIX } from './wire.ts';
 
-test('lines come whole, however the output was cut', () => {
+test('returns complete lines, however the output was split', () => {
   const lines: string[] = [];
   const reader = createLineReader((line) => lines.push(line));
   for (const byte of Buffer.from('grüße 你好\r\n\n第二行\nrest é')) reader.write(Buffer.of(byte));
@@ -14,7 +14,7 @@ test('lines come whole, however the output was cut', () => {
   assert.equal(reader.rest(), 'rest é');
 });
 
-test('output without an end does not pile up', () => {
+test('limits the length of a line without an end', () => {
   const lines: string[] = [];
   const reader = createLineReader((line) => lines.push(line));
   for (let chunk = 0; chunk < 100; chunk += 1) reader.write(Buffer.alloc(50_000, 'x'));
@@ -23,7 +23,7 @@ test('output without an end does not pile up', () => {
   assert.deepEqual(lines.slice(1), ['next']);
 });
 
-test('the launch token is read from the launch line alone', () => {
+test('reads the launch token only from the launch line', () => {
   const cases: readonly (readonly [string, string | undefined])[] = [
     ['ravk web: http://127.0.0.1:43130/?token=AbC123', 'AbC123'],
     ['[info] ravk web:http://localhost:1/?a=1&token=x#top then more', 'x'],
@@ -38,7 +38,7 @@ test('the launch token is read from the launch line alone', () => {
   );
 });
 
-test('the cause of a failure is the best explanation of the latest launch', () => {
+test('finds the best explanation for a failure in the output of the latest launch', () => {
   const dump = `error ${'x'.repeat(200)}`;
   const cases: readonly (readonly [readonly string[], string | undefined])[] = [
     [['uncaught exception: Error: boom', 'RAVK entry failed: port taken '], 'port taken'],
@@ -59,14 +59,14 @@ test('the cause of a failure is the best explanation of the latest launch', () =
   }
 });
 
-test('an exit code reads the same whether the system gave it a sign or not', () => {
+test('formats signed and unsigned exit codes alike', () => {
   assert.equal(formatExitCode(-1), 'exit code -1 (0xFFFFFFFF)');
   const crashpad = 'exit code 4294930435 (0xFFFF7003, Crashpad handler unavailable)';
   assert.equal(formatExitCode(4294930435), crashpad);
   assert.equal(formatExitCode(4294930435 - 2 ** 32), crashpad);
 });
 
-test('a report of failed plugins counts whole or not at all', () => {
+test('accepts a report of failed plugins only if all of it is valid', () => {
   const failure = { phase: 'apply', entryId: 'p1', module: '', chain: ['root'], message: 'boom' };
   const full = {
     ...failure,

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { test } from 'node:test';
 import { listProcesses, processTree } from './processes.ts';
 
-test('a program is known by its number, its parent and its start', async () => {
+test('identifies a process by its id, its parent and its start time', async () => {
   const systems = [process.platform, ...(existsSync('/bin/ps') ? (['darwin'] as const) : [])];
   for (const system of systems) {
     const [first, second] = [await listProcesses(system), await listProcesses(system)];
@@ -14,18 +14,18 @@ test('a program is known by its number, its parent and its start', async () => {
   }
 });
 
-test('a program that is older than its parent belongs to another one', () => {
-  const program = (id: number, parent: number, started: string) => ({ id, parent, started });
-  const programs = [
-    program(1, 0, '1'),
-    program(7, 1, '5'),
-    program(8, 7, '6'),
-    program(9, 8, '6'),
-    // Its parent had the number 7 before.
-    program(3, 7, '2'),
+test('ignores processes that are older than their supposed parent', () => {
+  const info = (id: number, parent: number, started: string) => ({ id, parent, started });
+  const processes = [
+    info(1, 0, '1'),
+    info(7, 1, '5'),
+    info(8, 7, '6'),
+    info(9, 8, '6'),
+    // Its parent was an earlier process with the id 7.
+    info(3, 7, '2'),
   ];
   assert.deepEqual(
-    processTree(7, programs).map(({ id }) => id),
+    processTree(7, processes).map(({ id }) => id),
     [7, 8, 9],
   );
 });

@@ -17,17 +17,17 @@ import { PLUGIN_FAILURE_PREFIX } from './wire.ts';
 
 const NODE_ENTRY = join(import.meta.dirname, 'node-entry.ts');
 
-/** What every harness program of these tests begins with. */
+/** Start of every harness program in these tests. */
 const PROGRAM = `
   import { createServer } from 'node:http';
   const port = Number(process.argv[process.argv.indexOf('--port') + 1]);
-  const serve = (answer) => createServer(answer).listen(port, '127.0.0.1');
+  const serve = (handler) => createServer(handler).listen(port, '127.0.0.1');
   const announce = () => console.log('ravk web: http://127.0.0.1:' + port + '/?token=launch-token-1');
   const ignoreTerminate = () => process.on('SIGTERM', () => {});
 `;
 const HEALTHY = `serve((request, response) => response.end('ok')); announce();`;
 
-/** A runtime whose harness is the given program, and everything that it reported. */
+/** Creates a runtime that starts the given program as its harness, and records what it reports. */
 async function runtimeOf(
   t: TestContext,
   program: string,
@@ -81,7 +81,7 @@ async function runtimeOf(
   };
 }
 
-test('a harness is ready when it announced itself and answers without a fault of its own', async (t) => {
+test('is ready once the harness has printed its address and responds without a server error', async (t) => {
   const taken = await serveForTest(t, () => {});
   const preferredPort = Number(new URL(taken.origin).port);
   const program = `
@@ -114,7 +114,7 @@ test('a harness is ready when it announced itself and answers without a fault of
   const statuses: unknown = await (await fetch(`${url}/statuses`)).json();
   assert.ok(Array.isArray(statuses));
   assert.deepEqual([...new Set(statuses)], [200, 503, 404]);
-  assert.equal(statuses.at(-2), 503, 'the first healthy answer is enough');
+  assert.equal(statuses.at(-2), 503, 'the first healthy response is enough');
 
   const log = await harness.logFile();
   assert.match(log, /^\n\[.{24}\] \+[ \d]{5}ms \[desktop\] launch requested \(web profile\)\n/);
@@ -123,7 +123,7 @@ test('a harness is ready when it announced itself and answers without a fault of
   assert.doesNotMatch(log, /launch-token-1|bridge-secret/);
 });
 
-test('a harness starts although another program takes its port at the last moment', async (t) => {
+test('starts the harness although another program takes its port at the last moment', async (t) => {
   const take = async (port: number) => {
     const server = createServer().listen(port, '127.0.0.1');
     t.after(() => server.close());
@@ -156,7 +156,7 @@ test('a harness starts although another program takes its port at the last momen
   assert.equal(starts, 2);
 });
 
-test('a harness has its time to start also when the computer sleeps meanwhile', async (t) => {
+test('does not count the time that the computer sleeps towards the startup timeout', async (t) => {
   const now = performance.now.bind(performance);
   let slept = 0;
   t.mock.method(performance, 'now', () => now() + slept);
@@ -164,12 +164,12 @@ test('a harness has its time to start also when the computer sleeps meanwhile', 
     response.writeHead(slept === 0 ? 503 : 200).end();
     slept = 60 * 60_000;
   });
-  const limits = { startupTimeoutMs: 45_000, launchedTimeoutMs: 30_000 };
+  const timeouts = { startupTimeoutMs: 45_000, launchedTimeoutMs: 30_000 };
   const { signal } = new AbortController();
-  assert.ok(await waitUntilReady({ url: origin, launched: () => true, signal, ...limits }));
+  assert.ok(await waitUntilReady({ url: origin, launched: () => true, signal, ...timeouts }));
 });
 
-test('a report of many failed plugins is read whole, and logged in part', async (t) => {
+test('reads a long report of failed plugins completely, but logs only a part', async (t) => {
   const harness = await runtimeOf(
     t,
     `
@@ -186,7 +186,7 @@ test('a report of many failed plugins is read whole, and logged in part', async 
   assert.match(logged ?? '', /x… \(\d{6} characters\)$/);
 });
 
-test('a harness that cannot start says why', async (t) => {
+test('reports why a harness could not start', async (t) => {
   const cases: readonly {
     program?: string;
     options?: Partial<HarnessRuntimeOptions>;
@@ -242,13 +242,13 @@ test('a harness that cannot start says why', async (t) => {
   );
 });
 
-test('a harness starts although the folder that it works in was deleted', async (t) => {
+test('starts the harness although its working folder was deleted', async (t) => {
   const harness = await runtimeOf(t, HEALTHY);
   await harness.runtime.start(join(harness.home, 'launch-root'));
   assert.equal(harness.runtime.snapshot().phase, 'ready');
 });
 
-test('a rejected harness that will not go is killed before the next one starts', async (t) => {
+test('kills a failed harness that does not exit before it starts the next one', async (t) => {
   const harness = await runtimeOf(
     t,
     `ignoreTerminate(); serve(() => {}); console.error('RAVK entry failed: boom');`,
@@ -263,7 +263,7 @@ test('a rejected harness that will not go is killed before the next one starts',
   assert.deepEqual(harness.phases(), ['idle', 'starting', 'failed', 'starting', 'ready']);
 });
 
-test('the death of a ready harness is a failure, and a stop leaves it to be read', async (t) => {
+test('reports the crash of a ready harness, even after a stop', async (t) => {
   const harness = await runtimeOf(t, HEALTHY);
   await harness.start();
   const { url } = harness.runtime.snapshot();
@@ -276,8 +276,8 @@ test('the death of a ready harness is a failure, and a stop leaves it to be read
   assert.deepEqual(harness.phases(), ['idle', 'starting', 'ready', 'failed']);
 });
 
-test('after a stop no harness runs', async (t) => {
-  await t.test('although it ignores the request to go', async (t) => {
+test('leaves no harness running after a stop', async (t) => {
+  await t.test('if the harness ignores SIGTERM', async (t) => {
     const harness = await runtimeOf(t, `ignoreTerminate(); ${HEALTHY}`);
     await harness.start();
     const first = harness.runtime.stop();
@@ -288,7 +288,7 @@ test('after a stop no harness runs', async (t) => {
     assert.match(await harness.logFile(), /exited \(signal SIGKILL\)\n$/);
   });
 
-  await t.test('although one was about to start', async (t) => {
+  await t.test('if one was about to start', async (t) => {
     const harness = await runtimeOf(t, HEALTHY, { shellEnvironment: () => new Promise(() => {}) });
     const start = harness.start();
     await harness.until('starting');
@@ -298,7 +298,7 @@ test('after a stop no harness runs', async (t) => {
     assert.equal(harness.runtime.snapshot().phase, 'idle');
   });
 
-  await t.test('and on the way out none is started', async (t) => {
+  await t.test('if the app is quitting', async (t) => {
     const harness = await runtimeOf(t, HEALTHY, { mayStart: () => false });
     await harness.start();
     assert.deepEqual(harness.processIds, []);
@@ -306,7 +306,7 @@ test('after a stop no harness runs', async (t) => {
   });
 });
 
-test('a start that ran out of time says nothing once a stop has come', async (t) => {
+test('ignores a startup timeout after a stop', async (t) => {
   const signals: unknown[] = [];
   const harness = await runtimeOf(t, '', {
     startupTimeoutMs: 50,
@@ -325,10 +325,10 @@ test('a start that ran out of time says nothing once a stop has come', async (t)
   assert.deepEqual(harness.phases(), ['idle', 'starting', 'idle']);
 });
 
-/** Nowhere else does a test see what a program has started. */
+/** Only on Linux can a test see which processes a program has started. */
 const linuxOnly = { skip: process.platform !== 'linux' };
 
-/** A harness that will not go, and has started programs of its own. */
+/** Starts a harness that ignores SIGTERM and has started programs of its own. */
 async function busyHarness(t: TestContext, options: Partial<HarnessRuntimeOptions> = {}) {
   const harness = await runtimeOf(
     t,
@@ -347,20 +347,20 @@ async function busyHarness(t: TestContext, options: Partial<HarnessRuntimeOption
   return { ...harness, programs };
 }
 
-test('a harness that has to be killed leaves no program behind', linuxOnly, async (t) => {
+test('kills the programs that a killed harness has started', linuxOnly, async (t) => {
   const { runtime, programs } = await busyHarness(t);
   await runtime.stop();
   await until('the programs to end', () => programs().length === 0);
 });
 
 test(
-  'a harness that a killed app left behind ends first, and nobody else does',
+  'ends a harness that a killed app has left behind, but no other process',
   linuxOnly,
   async (t) => {
     const preferredPort = await freePort();
     const left = await busyHarness(t, { preferredPort });
-    const note = join(left.home, '.desktop-harness-process.json');
-    await until('the note of it', () => existsSync(note));
+    const record = join(left.home, '.desktop-harness-process.json');
+    await until('the note of it', () => existsSync(record));
 
     const nextRuntime = () => runtimeOf(t, HEALTHY, { preferredPort, ravkHome: left.home });
     const next = await nextRuntime();
@@ -370,17 +370,17 @@ test(
     assert.equal(next.runtime.snapshot().url, `http://127.0.0.1:${preferredPort}`);
     await next.runtime.stop();
 
-    // Its number went to another program.
+    // Another process has got its id.
     const stranger = spawn('sleep', ['60']);
     t.after(() => stranger.kill());
-    const { started } = JSON.parse(readFileSync(note, 'utf8'));
-    writeFileSync(note, JSON.stringify({ id: stranger.pid, started }));
+    const { started } = JSON.parse(readFileSync(record, 'utf8'));
+    writeFileSync(record, JSON.stringify({ id: stranger.pid, started }));
     await (await nextRuntime()).start();
     assert.equal(stranger.exitCode ?? stranger.signalCode, null);
   },
 );
 
-test('a harness leaves when the app is gone, by force with all that it has started', async (t) => {
+test('exits when the app is gone, or is killed with everything that it has started', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-harness-'));
   t.after(() => rmSync(folder, { recursive: true }));
   async function leave(text: string): Promise<unknown> {

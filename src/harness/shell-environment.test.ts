@@ -15,14 +15,14 @@ import {
 const capture = (script: string, timeout = 5_000) =>
   captureEnvironment({ ...shellCapture('linux'), file: '/bin/sh', args: ['-c', script], timeout });
 
-test('the environment is what the shell says, although a job of the profile lives on', async () => {
+test("returns the shell's environment although a job of the profile keeps running", async () => {
   const environment = await capture('sleep 60 & A=1=2 B= JOB=$! exec env');
   process.kill(Number(environment.JOB));
   assert.equal(environment.A, '1=2');
   assert.equal(environment.B, '');
 });
 
-test('a value of several lines stays whole, and what the profile prints is no variable', async (t) => {
+test('keeps multi-line values, and ignores what the profile prints', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'orvane-shell-'));
   const { HOME } = process.env;
   t.after(() => {
@@ -41,9 +41,9 @@ test('a value of several lines stays whole, and what the profile prints is no va
   assert.deepEqual(shellCapture('linux').parse('A=1\nB=2=3\n'), { A: '1', B: '2=3' });
 });
 
-test('a shell that fails, hangs or does not stop talking is given up', async (t) => {
+test('gives up a shell that fails, hangs or prints without end', async (t) => {
   await assert.rejects(capture('env; exit 3'), { message: 'The shell failed.' });
-  await assert.rejects(capture('exec sh'), { message: 'The shell told no search path.' });
+  await assert.rejects(capture('exec sh'), { message: 'The shell printed no search path.' });
   await assert.rejects(capture('yes'), { message: 'The shell printed too much.' });
   await assert.rejects(captureEnvironment({ ...shellCapture('linux'), file: '/missing/shell' }));
 
@@ -55,7 +55,7 @@ test('a shell that fails, hangs or does not stop talking is given up', async (t)
   while (isRunning(shell)) await delay(10);
 });
 
-test("a value that the console garbled is replaced by the app's own", () => {
+test("replaces a value that the console has damaged by the app's own", () => {
   const captured = parseEnvOutput('TEMP=C:\\J\ufffdrg\r\n=C:=x\r\nA=\ufffd\r\nB=1', /\r?\n/);
   assert.deepEqual(withoutUndecodableValues(captured, { TEMP: 'C:\\Jörg', B: '2' }), {
     TEMP: 'C:\\Jörg',

@@ -71,7 +71,7 @@ export async function captureEnvironment(capture: ShellCapture): Promise<Environ
   process.once('exit', kill);
   try {
     const environment = capture.parse(await readOutput(shell, capture.timeout));
-    if (!hasSearchPath(environment)) throw new Error('The shell told no search path.');
+    if (!hasSearchPath(environment)) throw new Error('The shell printed no search path.');
     return environment;
   } finally {
     kill();

@@ -7,7 +7,7 @@ import { buildHarnessSpawnOptions, buildNodeArguments } from './spawn-options.ts
 
 const model = { id: 'm1', name: 'Model' };
 
-test('the harness is started with its overlays on the loopback address', () => {
+test('starts the harness with its patches on the loopback address', () => {
   const profile = (name: string) => buildNodeArguments('entry', 'ravk', 43130, ['a', 'b'], name);
   const rest = ['--patch', 'a', '--patch', 'b', '--no-open'];
   const address = ['--host', '127.0.0.1', '--port', '43130'];
@@ -16,7 +16,7 @@ test('the harness is started with its overlays on the loopback address', () => {
   assert.deepEqual(profile('x'), [...start, '--profile', 'x', ...rest, ...address]);
 });
 
-test('the harness learns of the servers of this run and of no other', () => {
+test('tells the harness about the servers of this run only', () => {
   const inherited = {
     LANG: 'de',
     PATH: '/usr/bin',
@@ -57,7 +57,7 @@ test('the harness learns of the servers of this run and of no other', () => {
   });
 });
 
-test('a harness reaches the app whatever proxy the person’s profile names', async (t) => {
+test("lets the harness reach the app although the user's profile names a proxy", async (t) => {
   const { origin } = await serveForTest(t, (_, response) => response.end('here'));
   const { env } = buildHarnessSpawnOptions('/launch', '/home', {
     environment: {
@@ -66,12 +66,12 @@ test('a harness reaches the app whatever proxy the person’s profile names', as
       NO_PROXY: '.example.org',
     },
   });
-  const script = `fetch('${origin}').then((answer) => answer.text()).then(console.log)`;
+  const script = `fetch('${origin}').then((response) => response.text()).then(console.log)`;
   const { stdout } = await promisify(execFile)(process.execPath, ['-e', script], { env });
   assert.equal(stdout, 'here\n');
 });
 
-test('no list of models is too long for a harness to start with', () => {
+test('shortens the list of models so that the harness can start with it', () => {
   const models = [{ id: 'endless'.repeat(100_000) }, ...Array(5000).fill(model)];
   const { env } = buildHarnessSpawnOptions('/launch', '/home', {
     environment: {},
@@ -83,7 +83,7 @@ test('no list of models is too long for a harness to start with', () => {
   assert.deepEqual(JSON.parse(stdout)[0], model);
 });
 
-test('on Windows a name is the same in every letter case', () => {
+test('ignores the case of variable names on Windows', () => {
   const { env, detached } = buildHarnessSpawnOptions('C:\\launch', 'C:\\home', {
     platform: 'win32',
     environment: { path: 'C:\\bin', ravk_feishu_bot_token: 'stale', No_Color: '' },
@@ -94,7 +94,7 @@ test('on Windows a name is the same in every letter case', () => {
   for (const name of ['path', 'ravk_feishu_bot_token', 'No_Color']) assert.ok(!(name in env), name);
 });
 
-test('without an inherited search path only the shipped commands are found', () => {
+test('finds only the shipped commands without an inherited search path', () => {
   const { env } = buildHarnessSpawnOptions('/launch', '/home', {
     environment: {},
     platform: 'darwin',

@@ -12,23 +12,23 @@ export type CopyFile = (source: string, destination: string, copy: FileCopy) => 
 const { COPYFILE_EXCL, COPYFILE_FICLONE, COPYFILE_FICLONE_FORCE } = constants;
 
 /** The system copies faster, but cannot be interrupted, not even by quitting the app. */
-const LARGEST_WHOLE = 16 * 1024 * 1024;
-const PIECE = 1024 * 1024;
+const MAX_SYSTEM_COPY_BYTES = 16 * 1024 * 1024;
+const CHUNK_BYTES = 1024 * 1024;
 
 /** Copies a file. If the file system supports it, the copy shares its blocks with the original. */
 export const cloneFile: CopyFile = async (source, destination, { size, signal }) => {
   signal.throwIfAborted();
-  if (size <= LARGEST_WHOLE) {
+  if (size <= MAX_SYSTEM_COPY_BYTES) {
     return copyFile(source, destination, COPYFILE_EXCL | COPYFILE_FICLONE);
   }
   try {
     await copyFile(source, destination, COPYFILE_EXCL | COPYFILE_FICLONE_FORCE);
   } catch {
-    await copyInPieces(source, destination, signal);
+    await copyInChunks(source, destination, signal);
   }
 };
 
-async function copyInPieces(
+async function copyInChunks(
   source: string,
   destination: string,
   signal: AbortSignal,
@@ -38,12 +38,12 @@ async function copyInPieces(
   await using to = await open(destination, 'wx', mode);
   try {
     await to.chmod(mode);
-    const piece = Buffer.allocUnsafe(PIECE);
+    const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
     for (;;) {
       signal.throwIfAborted();
-      const { bytesRead } = await from.read(piece);
+      const { bytesRead } = await from.read(chunk);
       if (bytesRead === 0) return;
-      await to.writeFile(piece.subarray(0, bytesRead));
+      await to.writeFile(chunk.subarray(0, bytesRead));
     }
   } catch (error) {
     await rm(destination, { force: true }).catch(() => undefined);

@@ -33,7 +33,7 @@ export interface UnrecreatedLink {
 }
 
 /** Number of files after which other events are handled. */
-const SIZES_AT_ONCE = 200;
+const FILES_PER_TURN = 200;
 
 /** Packages can be installed again, and a cache fills up again. */
 function isOmitted(path: string, name: string): boolean {
@@ -58,7 +58,7 @@ export async function planCopy(home: string): Promise<CopyPlan> {
         if (!details) continue;
         files.push({ path, size: details.size });
         bytes += details.size;
-        if (files.length % SIZES_AT_ONCE === 0) await setImmediate();
+        if (files.length % FILES_PER_TURN === 0) await setImmediate();
       } else if (entry.isDirectory() && isOmitted(path, entry.name)) {
         omitted.push(path);
       } else if (entry.isDirectory()) {

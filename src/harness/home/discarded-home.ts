@@ -9,7 +9,7 @@ import { OWN_SETTINGS } from './paths.ts';
  * Files that the app, the harness and the package installer create again, or that are copied to the
  * new home.
  */
-const EXPENDABLE: ReadonlySet<string> = new Set([
+const REPLACEABLE_PATHS: ReadonlySet<string> = new Set([
   'logs',
   'cache',
   WEB_IMPORT_DECISION_FILE,
@@ -19,7 +19,7 @@ const EXPENDABLE: ReadonlySet<string> = new Set([
   ),
 ]);
 /** Starts the names of files that the app writes into a home for itself. */
-const OWN_NOTES = '.desktop-';
+const OWN_FILE_PREFIX = '.desktop-';
 
 /**
  * Deletes a home that was replaced. If it contains work of the user, it stays, without the
@@ -29,7 +29,7 @@ export async function discardHome(home: string): Promise<boolean> {
   try {
     // Otherwise, a power cut could leave neither the old home nor the new one.
     await flushFolder(dirname(home));
-    if (await holdsWork(home, '')) return true;
+    if (await containsWork(home, '')) return true;
     await removeTree(home);
     return false;
   } catch {
@@ -38,13 +38,13 @@ export async function discardHome(home: string): Promise<boolean> {
   }
 }
 
-async function holdsWork(home: string, folder: string): Promise<boolean> {
+async function containsWork(home: string, folder: string): Promise<boolean> {
   let work = false;
   for (const entry of await readdir(join(home, folder), { withFileTypes: true })) {
     const path = join(folder, entry.name);
     if (entry.name === 'node_modules') await removeTree(join(home, path));
-    else if (EXPENDABLE.has(path) || path.startsWith(OWN_NOTES)) continue;
-    else if (!entry.isDirectory() || (await holdsWork(home, path))) work = true;
+    else if (REPLACEABLE_PATHS.has(path) || path.startsWith(OWN_FILE_PREFIX)) continue;
+    else if (!entry.isDirectory() || (await containsWork(home, path))) work = true;
   }
   return work;
 }

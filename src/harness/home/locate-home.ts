@@ -11,15 +11,15 @@ import { unlessMissing } from '../../common/files.ts';
 export async function locateHome(home: string): Promise<string> {
   const isLink = (await unlessMissing(lstat(home)))?.isSymbolicLink();
   const target = isLink && (await unlessMissing(realpath(home)));
-  return target && (await canStandBeside(target)) ? target : home;
+  return target && (await canCreateBeside(target)) ? target : home;
 }
 
 /** Returns false for the root of a disk, and if the parent folder is not writable. */
-async function canStandBeside(path: string): Promise<boolean> {
-  const around = dirname(path);
-  const [inside, outside] = await Promise.all([stat(path), stat(around)]);
-  if (inside.dev !== outside.dev) return false;
-  return access(around, constants.W_OK).then(
+async function canCreateBeside(path: string): Promise<boolean> {
+  const parent = dirname(path);
+  const [folderStats, parentStats] = await Promise.all([stat(path), stat(parent)]);
+  if (folderStats.dev !== parentStats.dev) return false;
+  return access(parent, constants.W_OK).then(
     () => true,
     () => false,
   );

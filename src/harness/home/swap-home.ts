@@ -56,10 +56,10 @@ export function recoverHome(home: string, note: Log): void {
     note(`[desktop] the file at ${home} could not be renamed: ${describeError(error)}`);
   }
   if (existsSync(home)) return;
-  const place = targetOf(home);
-  if (!existsSync(join(stagingPathOf(place), WEB_IMPORT_DECISION_FILE))) return;
+  const target = targetOf(home);
+  if (!existsSync(join(stagingPathOf(target), WEB_IMPORT_DECISION_FILE))) return;
   try {
-    renameWithRetrySync(stagingPathOf(place), place);
+    renameWithRetrySync(stagingPathOf(target), target);
     note('[desktop] finished the import that an earlier run was killed in');
   } catch (error) {
     note(`[desktop] an interrupted import could not be finished: ${describeError(error)}`);

@@ -22,8 +22,8 @@ const APP = `${BUNDLE}/Contents/MacOS/Orvane AI`;
 const SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 
 /**
- * A Mac with these launch agents, all of them loaded. Its property lists are JSON, and its tools do
- * what the app needs of plutil and launchctl.
+ * Creates a Mac with these launch agents, all of them loaded. Its property lists are JSON, and its
+ * tools do what the app needs of plutil and launchctl.
  */
 function prepareMac(t: TestContext, agents: Readonly<Record<string, object>>) {
   const homeDirectory = mkdtempSync(join(tmpdir(), 'orvane-mac-'));
@@ -36,9 +36,9 @@ function prepareMac(t: TestContext, agents: Readonly<Record<string, object>>) {
 
   const loaded = new Set(Object.keys(agents));
   const disabled: string[] = [];
-  /** How the commands begin that fail. */
-  const broken = new Set<string>();
-  const answer = (code: number, stdout = '', stderr = ''): CommandResult => ({
+  /** Commands that start like one of these fail. */
+  const failingCommands = new Set<string>();
+  const result = (code: number, stdout = '', stderr = ''): CommandResult => ({
     code,
     stdout,
     stderr,
@@ -48,20 +48,21 @@ function prepareMac(t: TestContext, agents: Readonly<Record<string, object>>) {
     const [verb = '', target = '', path = ''] = args;
     const label = basename(target);
     const command = [basename(tool), ...args].join(' ');
-    if ([...broken].some((start) => command.startsWith(start))) return answer(5, '', 'broken\n');
+    if ([...failingCommands].some((start) => command.startsWith(start)))
+      return result(5, '', 'broken\n');
     if (tool === '/usr/bin/plutil') {
       const [, format, , output = '', source = ''] = args;
-      if (format === 'json') return answer(0, readFileSync(source, 'utf8'));
+      if (format === 'json') return result(0, readFileSync(source, 'utf8'));
       copyFileSync(source, output);
-      return answer(0);
+      return result(0);
     }
     assert.equal(tool, '/bin/launchctl');
     assert.match(target, /^gui\/501(\/[\w.-]+)?$/);
     if (verb === 'bootstrap') loaded.add(basename(path, '.plist'));
     if (verb === 'disable') disabled.push(label);
-    if (verb === 'bootout') return answer(loaded.delete(label) ? 0 : 3);
-    if (verb === 'print') return answer(target === 'gui/501' || loaded.has(label) ? 0 : 113);
-    return answer(0);
+    if (verb === 'bootout') return result(loaded.delete(label) ? 0 : 3);
+    if (verb === 'print') return result(target === 'gui/501' || loaded.has(label) ? 0 : 113);
+    return result(0);
   }
 
   const lines: string[] = [];
@@ -80,7 +81,7 @@ function prepareMac(t: TestContext, agents: Readonly<Record<string, object>>) {
     install,
     loaded,
     disabled,
-    broken,
+    broken: failingCommands,
     lines,
     folder,
     files: () => readdirSync(folder).sort(),
@@ -90,14 +91,14 @@ function prepareMac(t: TestContext, agents: Readonly<Record<string, object>>) {
   };
 }
 
-test('an agent that would start the app is mended, and put away when it comes back a fourth time', async (t) => {
+test('repairs an agent that would start the app, and removes it when it comes back a fourth time', async (t) => {
   const unsafe = {
     Program: APP,
     ProgramArguments: [APP, '/x/node_modules/a/node_modules/@team/notes/run.js'],
     EnvironmentVariables: { LANG: 'en' },
     KeepAlive: true,
   };
-  // A word that every object knows is a label like any other.
+  // A label can equal the name of an object's built-in member.
   const mac = prepareMac(t, { constructor: unsafe });
   for (const repairs of [1, 2, 3]) {
     const { findings, failures } = await mac.audit();
@@ -126,7 +127,7 @@ test('an agent that would start the app is mended, and put away when it comes ba
   );
 });
 
-test('only agents of the app are touched, and before an update every one of them', async (t) => {
+test('repairs only agents of the app, and removes all of them before an update', async (t) => {
   const safe = { Program: APP, EnvironmentVariables: { [SWITCH]: true } };
   const mac = prepareMac(t, {
     safe,
@@ -153,7 +154,7 @@ test('only agents of the app are touched, and before an update every one of them
   );
 });
 
-test('a file stays until its service is known to have stopped', async (t) => {
+test("keeps an agent's file until its service is known to have stopped", async (t) => {
   const mac = prepareMac(t, { a: { Program: APP } });
   const path = join(mac.folder, 'a.plist');
   const stays = { findings: [], failures: [`${path}: quarantine failed (broken)`] };
@@ -171,7 +172,7 @@ test('a file stays until its service is known to have stopped', async (t) => {
   assert.deepEqual(mac.files(), []);
 });
 
-test('whose agent it is, and where the app lies, is read from paths', () => {
+test("finds an agent's package and the app's bundle in paths", () => {
   const owners: readonly (readonly [record: object, owner: string | undefined])[] = [
     [{ ProgramArguments: [1, '/x/node_modules/notes/run.js'] }, 'notes'],
     [{ Program: '/x/node_modules/@team', ProgramArguments: ['/node_modules/b'] }, 'b'],
@@ -183,7 +184,7 @@ test('whose agent it is, and where the app lies, is read from paths', () => {
   assert.equal(appBundlePathFromExecutable('/usr/bin/node'), undefined);
 });
 
-test('a tool that fails or is missing answers all the same', async () => {
+test('reports a tool that fails or is missing', async () => {
   const script = 'console.log("a".repeat(70000)); console.error("why"); process.exitCode = 3';
   const failed = await runCommand(process.execPath, ['-e', script]);
   assert.deepEqual([failed.code, failed.stdout.length, failed.stderr], [3, 65_536, 'why\n']);

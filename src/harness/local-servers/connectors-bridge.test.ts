@@ -19,7 +19,7 @@ import { type ConnectorsBridgeOptions, createConnectorsBridge } from './connecto
 const ROOT = join(import.meta.dirname, '../../..');
 const ECHO = { name: 'echo', description: 'Says it again', inputSchema: { type: 'object' } };
 
-/** A running bridge with one tool, which says what it was called with. */
+/** Starts a bridge with one tool, which returns its own call. */
 async function start(t: TestContext, options: Partial<ConnectorsBridgeOptions> = {}) {
   const log: string[] = [];
   const bridge = createConnectorsBridge({
@@ -43,7 +43,7 @@ async function start(t: TestContext, options: Partial<ConnectorsBridgeOptions> =
   return { bridge, url, log, post };
 }
 
-test('an official client finds the tools, calls them, and hears when they change', async (t) => {
+test('lets an official client list tools, call them, and learn when they change', async (t) => {
   const { bridge, url } = await start(t, { serverName: 'chrome' });
   const client = new Client({ name: 'test', version: '1' });
   const changed = Promise.withResolvers<void>();
@@ -66,7 +66,7 @@ test('an official client finds the tools, calls them, and hears when they change
   await assert.rejects(client.callTool(call), /Unknown tool: echo/);
 });
 
-test('an answer that takes long shows signs of life until it is there', async (t) => {
+test('sends data regularly while a tool call takes long', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] });
   const called = Promise.withResolvers<void>();
   const done = Promise.withResolvers<void>();
@@ -80,15 +80,15 @@ test('an answer that takes long shows signs of life until it is there', async (t
   const call = post({ id: 1, method: 'tools/call', params: { name: 'echo' } });
   await called.promise;
   t.mock.timers.tick(30_000);
-  const answer = await call;
+  const response = await call;
   t.mock.timers.tick(30_000);
   done.resolve();
-  const text = await answer.text();
+  const text = await response.text();
   assert.match(text, /^ {2}\{/);
   assert.deepEqual(JSON.parse(text).result, { content: [], isError: false });
 });
 
-test('the harness finds the tools where it is told at its start, and follows them', {
+test('offers its tools to the harness, which also learns of changes', {
   timeout: 60_000,
 }, async (t) => {
   const { bridge } = await start(t);
@@ -124,9 +124,10 @@ test('the harness finds the tools where it is told at its start, and follows the
   while ((await agent.toolNames('CONNECTORS_BRIDGE')).length < 2);
 });
 
-// The suite has two more that concern such a server, and this one does otherwise: it knows no "ping",
-// and what keeps web pages out is the secret in its path, not the headers "origin" and "host".
-test('the official conformance suite accepts it as a server with tools only', async (t) => {
+// Two more scenarios of the suite concern such a server, but this one differs on purpose: it has no
+// "ping", and web pages are kept out by the secret in its path, not by the headers "origin" and
+// "host".
+test('passes the official conformance suite for servers that only have tools', async (t) => {
   const words = { type: 'text', text: 'words' };
   const image = { type: 'image', data: 'AAAA', mimeType: 'image/png' };
   const file = { uri: 'test://a', mimeType: 'text/plain', text: 'words' };
@@ -180,18 +181,18 @@ test('the official conformance suite accepts it as a server with tools only', as
   );
 });
 
-test('every message gets its answer, and nobody without the secret gets any', async (t) => {
+test('responds to every message, but not without the secret', async (t) => {
   const { url, post } = await start(t);
   const wrong = url.replace(/.\/mcp$/, '~/mcp');
-  for (const [address, method, status, says] of [
+  for (const [address, method, status, text] of [
     [wrong, 'POST', 404, 'Not found.'],
     [`${url}/`, 'POST', 404, 'Not found.'],
     [new URL('/mcp', url), 'GET', 404, 'Not found.'],
     [url, 'DELETE', 405, 'Method not allowed.'],
   ] as const) {
-    const answer = await fetch(address, { method });
-    assert.deepEqual([answer.status, await answer.text()], [status, says]);
-    assert.equal(answer.headers.get('allow'), status === 405 ? 'GET, POST' : null);
+    const response = await fetch(address, { method });
+    assert.deepEqual([response.status, await response.text()], [status, text]);
+    assert.equal(response.headers.get('allow'), status === 405 ? 'GET, POST' : null);
   }
 
   const result = (values: unknown) => ({
@@ -212,39 +213,40 @@ test('every message gets its answer, and nobody without the secret gets any', as
     [call({ name: 'echo', arguments: [1] }), 200, { id: 1, result: result({}) }],
     [call({ name: 'echo', arguments: { a: 1 } }), 200, { id: 1, result: result({ a: 1 }) }],
   ] as const) {
-    const answer = await post(body);
-    assert.equal(answer.status, status);
-    const answered = await answer.text();
-    if (typeof expected === 'string') assert.equal(answered, expected);
-    else if (typeof expected === 'number') assert.equal(JSON.parse(answered).error.code, expected);
-    else assert.deepEqual(JSON.parse(answered), { jsonrpc: '2.0', ...expected });
+    const response = await post(body);
+    assert.equal(response.status, status);
+    const responseText = await response.text();
+    if (typeof expected === 'string') assert.equal(responseText, expected);
+    else if (typeof expected === 'number')
+      assert.equal(JSON.parse(responseText).error.code, expected);
+    else assert.deepEqual(JSON.parse(responseText), { jsonrpc: '2.0', ...expected });
   }
   const again = await post(list, { headers: { origin: 'https://example.org' } });
   assert.equal(again.status, 200);
 });
 
-test('a body without end is refused in words, and its connection closed', async (t) => {
+test('refuses an endless body, and closes the connection', async (t) => {
   const { url } = await start(t);
   const { port, pathname } = new URL(url);
-  const caller = connect(Number(port), '127.0.0.1');
-  caller.write(`POST ${pathname} HTTP/1.1\r\nhost: a\r\ntransfer-encoding: chunked\r\n\r\n`);
+  const socket = connect(Number(port), '127.0.0.1');
+  socket.write(`POST ${pathname} HTTP/1.1\r\nhost: a\r\ntransfer-encoding: chunked\r\n\r\n`);
   const MIB = 1024 * 1024;
   const sending = setInterval(() => {
-    caller.write(`${MIB.toString(16)}\r\n`);
-    caller.write(Buffer.alloc(MIB, ' '));
-    caller.write('\r\n');
+    socket.write(`${MIB.toString(16)}\r\n`);
+    socket.write(Buffer.alloc(MIB, ' '));
+    socket.write('\r\n');
   }, 5);
   t.after(() => clearInterval(sending));
-  caller.on('error', () => {});
-  let answer = '';
-  caller.on('data', (piece) => {
-    answer += piece;
+  socket.on('error', () => {});
+  let response = '';
+  socket.on('data', (piece) => {
+    response += piece;
   });
-  await new Promise((closed) => caller.on('close', closed));
-  assert.match(answer, /^HTTP\/1\.1 400 .*\r\n\r\nRequest body is too large\.$/s);
+  await new Promise((closed) => socket.on('close', closed));
+  assert.match(response, /^HTTP\/1\.1 400 .*\r\n\r\nRequest body is too large\.$/s);
 });
 
-test('a call ends with its caller, and every call with the bridge', async (t) => {
+test('ends a call when its client disconnects, and all calls when the bridge stops', async (t) => {
   const called = Promise.withResolvers<AbortSignal>();
   let next = called;
   const { bridge, post } = await start(t, {
@@ -255,10 +257,10 @@ test('a call ends with its caller, and every call with the bridge', async (t) =>
     },
   });
   const message = { id: 1, method: 'tools/call', params: { name: 'echo' } };
-  const leaving = new AbortController();
-  const left = assert.rejects(post(message, { signal: leaving.signal }));
+  const client = new AbortController();
+  const left = assert.rejects(post(message, { signal: client.signal }));
   const signal = await called.promise;
-  leaving.abort();
+  client.abort();
   await once(signal, 'abort');
   assert.equal(signal.reason.message, 'the MCP client hung up');
   await left;
@@ -305,14 +307,14 @@ test('cancels the call that a client has given up, unless another open call has 
   for (const unanswered of open) unanswered.catch(() => {});
 });
 
-test('a stream shows signs of life, and its loss is told once', async (t) => {
+test('sends heartbeats, and logs once that all streams are lost', async (t) => {
   let now = 0;
   const { bridge, url, log, post } = await start(t, { now: () => now });
   const listen = async () => {
-    const leaving = new AbortController();
-    const answer = await fetch(url, { signal: leaving.signal });
-    const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
-    return { leaving, read: async () => (await reader?.read())?.value };
+    const client = new AbortController();
+    const response = await fetch(url, { signal: client.signal });
+    const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
+    return { leaving: client, read: async () => (await reader?.read())?.value };
   };
   const [first, second] = [await listen(), await listen()];
   assert.deepEqual([await first.read(), await second.read()], ['id: 1\n\n', 'id: 2\n\n']);
@@ -321,7 +323,7 @@ test('a stream shows signs of life, and its loss is told once', async (t) => {
   assert.deepEqual([await first.read(), await second.read()], [changed, changed]);
 
   await post({ method: 'notifications/initialized' });
-  for (const { leaving } of [first, second]) leaving.abort();
+  for (const { leaving: client } of [first, second]) client.abort();
   await until('the end of the streams', () => bridge.activeStreamCount === 0);
   now = 29_999;
   assert.equal(bridge.checkHealth(), false);

@@ -12,19 +12,19 @@ async function start(t: TestContext, execute: MyFilesRpcOptions['execute']) {
   const { port, token } = await server.start();
   t.after(server.stop);
 
-  /** Answers the status and the body's kind. Headers that are undefined stay away. */
+  /** Returns the status and the response's `kind`. Headers that are undefined are not sent. */
   async function ask(body: string | Buffer, changes: Record<string, string | undefined> = {}) {
     const { method = 'POST', path = '/v1/my-files', ...headers } = changes;
     const all = { authorization: `Bearer ${token}`, host: `127.0.0.1:${port}`, ...headers };
     const request = send({ port, method, path, headers: all });
     request.on('error', () => {}).end(body);
-    const [answer] = await once(request, 'response');
-    return [answer.statusCode, JSON.parse(await text(answer)).kind];
+    const [response] = await once(request, 'response');
+    return [response.statusCode, JSON.parse(await text(response)).kind];
   }
   return { server, port, token, ask, log };
 }
 
-test('only the harness is served, and only what is a request', async (t) => {
+test('serves only the harness, and only valid requests', async (t) => {
   const MOST = 25 * 1024 * 1024;
   const { token, port, ask, log } = await start(t, async (request) => {
     if (request === 1) throw new Error('secret');
@@ -49,50 +49,50 @@ test('only the harness is served, and only what is a request', async (t) => {
   assert.deepEqual(log, ['[my-files] a request failed; error=Error']);
 });
 
-test('a body that does not come is not waited for, but an operation is', {
+test("limits the wait for a request's body, but not the time of an operation", {
   timeout: 60_000,
 }, async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const asked = Promise.withResolvers<void>();
+  const received = Promise.withResolvers<void>();
   const { promise, resolve } = Promise.withResolvers<object>();
   const { port, token, ask } = await start(t, () => {
-    asked.resolve();
+    received.resolve();
     return promise;
   });
   const slow = ask('{}');
-  await asked.promise;
+  await received.promise;
   t.mock.timers.tick(60_000);
   resolve({ kind: 'ok' });
   assert.deepEqual(await slow, [200, 'ok']);
 
-  const caller = connect(port, '127.0.0.1');
-  caller.write(
+  const socket = connect(port, '127.0.0.1');
+  socket.write(
     `POST /v1/my-files HTTP/1.1\r\nhost: 127.0.0.1:${port}\r\nauthorization: Bearer ${token}\r\ncontent-length: 9\r\n\r\n{`,
   );
-  const answer = once(caller, 'data');
-  while (!(await Promise.race([answer, new Promise((next) => setImmediate(next, false))]))) {
+  const response = once(socket, 'data');
+  while (!(await Promise.race([response, new Promise((next) => setImmediate(next, false))]))) {
     t.mock.timers.tick(15_000);
   }
-  assert.match(String(await answer), /^HTTP\/1\.1 408 .*\{"kind":"request-timeout"\}$/s);
+  assert.match(String(await response), /^HTTP\/1\.1 408 .*\{"kind":"request-timeout"\}$/s);
   t.mock.timers.tick(1000);
-  await once(caller, 'close');
+  await once(socket, 'close');
 });
 
-test('an operation ends when its caller hangs up', async (t) => {
-  const asked = Promise.withResolvers<AbortSignal>();
+test('aborts an operation when its client disconnects', async (t) => {
+  const received = Promise.withResolvers<AbortSignal>();
   const { port, token } = await start(t, async (_, signal) => {
-    asked.resolve(signal);
+    received.resolve(signal);
     await once(signal, 'abort');
     return {};
   });
-  const leaving = new AbortController();
+  const client = new AbortController();
   const address = `http://127.0.0.1:${port}/v1/my-files`;
   const headers = { authorization: `Bearer ${token}` };
   const left = assert.rejects(
-    fetch(address, { method: 'POST', headers, body: '{}', signal: leaving.signal }),
+    fetch(address, { method: 'POST', headers, body: '{}', signal: client.signal }),
   );
-  const signal = await asked.promise;
-  leaving.abort();
+  const signal = await received.promise;
+  client.abort();
   await once(signal, 'abort');
   await left;
 });

@@ -17,7 +17,7 @@ const signedIn = (id: string, workspaceSlug: string | undefined): SessionState =
 });
 const SIGNED_OUT: SessionState = { status: 'signed-out', reason: 'signed-out' };
 
-/** A running server, and the harness as it asks for the sources of whoever it last heard of. */
+/** Starts a server, and a client that sends the owner it last heard of. */
 async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeouts'] = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-sources-'));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -25,15 +25,15 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
   const file = join(userData, 'workflow-source-credentials.json');
   const log: string[] = [];
   const { session, change } = createScriptedSession(signedIn('ann', 'juniper'));
-  const keyring = { available: true, working: true };
+  const keychain = { available: true, working: true };
 
   const rpc = createWorkflowSourceRpc({
     userData,
     cipher: {
-      isEncryptionAvailable: () => keyring.available,
+      isEncryptionAvailable: () => keychain.available,
       encryptString: (text) => Buffer.from(text).map((byte) => byte ^ 255),
       decryptString(bytes) {
-        if (!keyring.working) throw new Error('another key');
+        if (!keychain.working) throw new Error('another key');
         return Buffer.from(bytes.map((byte) => byte ^ 255)).toString();
       },
     },
@@ -52,8 +52,8 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
       ...init,
       headers: { authorization: `Bearer ${token}`, ...owner, ...init.headers },
     });
-    const answer = JSON.parse(await response.text());
-    return response.ok ? answer : `${response.status} ${answer.code}`;
+    const content = JSON.parse(await response.text());
+    return response.ok ? content : `${response.status} ${content.code}`;
   }
   async function learnOwner() {
     const { identity, version } = await ask('state');
@@ -69,7 +69,7 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
     token,
     file,
     log,
-    keyring,
+    keyring: keychain,
     ask,
     learnOwner,
     change,
@@ -87,7 +87,7 @@ const source = (changes: object = {}) => ({
   ...changes,
 });
 
-test('a source is kept enciphered, and stays its owner’s alone', async (t) => {
+test('stores sources encrypted, and only for their owner', async (t) => {
   const { ask, file, change, learnOwner } = await start(t);
   const first = source({ label: ' Orders ', host: ' ::1 ' });
   const second = source({ label: 'Stock', tls: false });
@@ -118,10 +118,10 @@ test('a source is kept enciphered, and stays its owner’s alone', async (t) => 
   assert.deepEqual(await ask('list'), [both[1]]);
 });
 
-test('what is no request, or asks too much, changes nothing', async (t) => {
+test('refuses invalid requests without changing anything', async (t) => {
   const { ask, token, change } = await start(t);
   const { password, ...withoutPassword } = source();
-  for (const wrong of [
+  for (const invalid of [
     withoutPassword,
     source({ id: 'a' }),
     source({ label: '  ' }),
@@ -135,7 +135,7 @@ test('what is no request, or asks too much, changes nothing', async (t) => {
     source({ note: '' }),
     [],
   ]) {
-    assert.equal(await ask('write', wrong), '400 invalid_request', JSON.stringify(wrong));
+    assert.equal(await ask('write', invalid), '400 invalid_request', JSON.stringify(invalid));
   }
   for (const [route, body, init, refusal] of [
     ['list', {}, { headers: { authorization: `Bearer ${token}0` } }, '401 unauthorized'],
@@ -166,14 +166,14 @@ test('what is no request, or asks too much, changes nothing', async (t) => {
   }
 });
 
-test('a keyring or a file that fails is told, and never written over', async (t) => {
-  const { ask, file, keyring, log } = await start(t);
+test('reports a failing keychain or file, and never overwrites the file', async (t) => {
+  const { ask, file, keyring: keychain, log } = await start(t);
   const kept = source();
   await ask('write', kept);
-  keyring.available = false;
+  keychain.available = false;
   assert.equal(await ask('write', source()), '503 encryption_unavailable');
-  keyring.available = true;
-  keyring.working = false;
+  keychain.available = true;
+  keychain.working = false;
   const { password, ...withoutPassword } = kept;
   for (const [route, body] of [
     ['list', {}],
@@ -191,7 +191,7 @@ test('a keyring or a file that fails is told, and never written over', async (t)
   assert.deepEqual(log, []);
 });
 
-test('a waiting harness hears at once who is there now, and one that says nothing hears nothing', async (t) => {
+test('tells a waiting harness at once about a new user, and disconnects a silent one', async (t) => {
   const { ask, port, token } = await start(t, { poll: 50, body: 50 });
   const ann = await ask('state');
   for (const since of [1, 9]) assert.deepEqual(await ask('state', { since }), ann);
@@ -202,18 +202,18 @@ test('a waiting harness hears at once who is there now, and one that says nothin
   assert.equal(await text(silent), '');
 
   const { rpc, change, ...patient } = await start(t);
-  /** Answers when the server waits with the answer. */
+  /** Resolves when the server has received the request and waits with its response. */
   async function poll(since: number) {
-    const answer = patient.ask('state', { since });
+    const response = patient.ask('state', { since });
     await patient.ask('state');
-    return { answer };
+    return { response };
   }
   const signOut = await poll(1);
   change(SIGNED_OUT);
-  assert.deepEqual(await signOut.answer, { identity: null, version: 2 });
+  assert.deepEqual(await signOut.response, { identity: null, version: 2 });
   change({ status: 'signed-out', reason: 'no-session' });
   const stop = await poll(2);
   await rpc.stop();
-  assert.deepEqual(await stop.answer, { identity: null, version: 2 });
+  assert.deepEqual(await stop.response, { identity: null, version: 2 });
   assert.equal(rpc.url, undefined);
 });

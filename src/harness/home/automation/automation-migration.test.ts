@@ -8,7 +8,7 @@ import {
   migrateAutomationStorage,
 } from './automation-migration.ts';
 
-/** A home with these stores. A text stands for a file that holds no JSON. */
+/** Creates a home with these stores. A text is written as it is, to test invalid JSON. */
 function homeWith(t: TestContext, stores: Readonly<Record<string, unknown>>) {
   const ravkHome = mkdtempSync(join(tmpdir(), 'orvane-automations-'));
   t.after(() => rmSync(ravkHome, { recursive: true }));
@@ -39,10 +39,10 @@ const workspace = (workspaces: object) => ({
   unit: { name: 'workspace', version: 1 },
   tables: { workspaces },
 });
-/** As JSON has it: an own field, not the prototype. */
+/** In JSON this is an ordinary member, not the prototype. */
 const HOSTILE_ID = '__proto__';
 
-test('what belongs to the app moves to its own store, once', async (t) => {
+test("moves the app's fields to its own store, once", async (t) => {
   const latest = {
     messageId: 'm2',
     deliveredAt: '2026-01-02T00:00:00.000Z',
@@ -79,7 +79,7 @@ test('what belongs to the app moves to its own store, once', async (t) => {
     workspace: workspace({ mine: { path: '/work/mine' }, elsewhere: { path: '/work/other' } }),
   });
   const counts = { tasks: 2, runs: 1, journals: 2, retargeted: 1 };
-  // The second store cannot be written at first; the next launch comes to the same.
+  // At first, the second store cannot be written. The next launch continues from there.
   const half = await home.migrate({
     writeFileAtomically: async (path, text) => {
       if (path.endsWith('schedule.json')) throw Object.assign(new Error(), { code: 'EACCES' });
@@ -137,7 +137,7 @@ test('what belongs to the app moves to its own store, once', async (t) => {
   assert.deepEqual(await home.migrate(), { outcome: 'nothing-to-do' });
 });
 
-test('a task without a known folder runs without one, and the log says why', async (t) => {
+test('moves a task without a known folder, and logs the reason', async (t) => {
   const task = { sessionId: 'automation-1' };
   const home = homeWith(t, {
     schedule: schedule({ unsettled: task, unregistered: task }),
@@ -155,7 +155,7 @@ test('a task without a known folder runs without one, and the log says why', asy
   );
 });
 
-test('a store that holds nothing of the app stays as it is', async (t) => {
+test('leaves stores alone that contain nothing of the app', async (t) => {
   const edited = desktop({ a: { title: 'b', pendingEdit: { token: 'x', previous: {} } } });
   for (const stores of [
     { desktop_automation: edited },
@@ -172,7 +172,7 @@ test('a store that holds nothing of the app stays as it is', async (t) => {
   assert.equal(home.read('schedule').unit.version, 1);
 });
 
-test('a store that is not understood is left alone', async (t) => {
+test('leaves stores alone that have an unknown format', async (t) => {
   const moving = schedule({ a: { editToken: 'x' } });
   const run = (record: unknown) => schedule({ a: { deliveryHistory: { records: [record] } } });
   const cases: readonly (readonly [stores: Readonly<Record<string, unknown>>, detail: string])[] = [

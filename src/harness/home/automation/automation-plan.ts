@@ -124,8 +124,8 @@ function settleJournals(configs: Table, tasks: Tasks): Table {
     if (journal.token === tasks.get(id)?.editToken) return omit(config, 'pendingEdit');
     // The previous settings may contain another edit that was never saved.
     if (isRecord(journal.previous)) return settle(id, journal.previous);
-    const why = `task ${id} has an edit journal without previous settings`;
-    throw new MigrationError('plan', `desktop_automation: ${why}`);
+    const reason = `task ${id} has an edit journal without previous settings`;
+    throw new MigrationError('plan', `desktop_automation: ${reason}`);
   };
   return new Map([...configs].map(([id, config]) => [id, settle(id, config)]));
 }
@@ -177,11 +177,11 @@ async function findFolder(
       })
     : null;
   if (folder !== null) return folder;
-  const why = isText(workspaceId)
+  const reason = isText(workspaceId)
     ? `workspace ${workspaceId} has no registered directory`
     : 'no Desk config names its workspace';
   note(
-    `[desktop] automation migration warning at plan: task ${id} keeps a new-session target without a directory (${why}); its runs still resolve the configured workspace`,
+    `[desktop] automation migration warning at plan: task ${id} keeps a new-session target without a directory (${reason}); its runs still resolve the configured workspace`,
   );
   return null;
 }

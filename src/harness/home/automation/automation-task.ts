@@ -26,24 +26,26 @@ const VIRTUAL_SESSION_PREFIX = 'automation-';
 
 /** Throws if there is an unknown field, because it is unclear how to migrate it. */
 export function parseTask(id: string, value: unknown): ScheduledTask {
-  const refuse = (why: string) => new MigrationError('plan', `schedule: task ${id} ${why}`);
+  const createError = (problem: string) =>
+    new MigrationError('plan', `schedule: task ${id} ${problem}`);
   const checkRunRecord = (record: unknown) => {
-    if (!isRecord(record)) throw refuse('has a run record that is not an object');
+    if (!isRecord(record)) throw createError('has a run record that is not an object');
     const unknown = unknownField(record, V1_RECEIPT_KEYS);
-    if (unknown !== undefined) throw refuse(`has a run record with unknown field "${unknown}"`);
+    if (unknown !== undefined)
+      throw createError(`has a run record with unknown field "${unknown}"`);
     if (hasResults(record) && nonEmptyText(record.messageId) === undefined) {
-      throw refuse('has a run record without a message id');
+      throw createError('has a run record without a message id');
     }
   };
 
-  if (!isRecord(value)) throw refuse('is not an object');
+  if (!isRecord(value)) throw createError('is not an object');
   const unknown = unknownField(value, V1_TASK_KEYS);
-  if (unknown !== undefined) throw refuse(`has unknown field "${unknown}"`);
+  if (unknown !== undefined) throw createError(`has unknown field "${unknown}"`);
   if (value.lastDelivery !== undefined) checkRunRecord(value.lastDelivery);
   const { deliveryHistory } = value;
   if (deliveryHistory !== undefined) {
     if (!isRecord(deliveryHistory) || !Array.isArray(deliveryHistory.records)) {
-      throw refuse('has an unreadable run history');
+      throw createError('has an unreadable run history');
     }
     deliveryHistory.records.forEach(checkRunRecord);
   }

@@ -11,7 +11,7 @@ export function describePreUpgradeBackupFailure(
   locale: Language,
 ): string {
   const { kind, backupPath, unreadable, stage, detail, requiredBytes, availableBytes } = failure;
-  const sized = requiredBytes !== undefined && availableBytes !== undefined;
+  const hasSizes = requiredBytes !== undefined && availableBytes !== undefined;
   const values = {
     backupPath,
     stage,
@@ -25,7 +25,7 @@ export function describePreUpgradeBackupFailure(
     .join('\n');
 
   function reason(): Bilingual {
-    if (kind === 'no-space' && sized) return backupTexts.noSpaceFor;
+    if (kind === 'no-space' && hasSizes) return backupTexts.noSpaceFor;
     if (unreadable !== undefined) return backupTexts.unreadable;
     const blocked = stage === 'inspect' && kind !== 'unverified-backup';
     return blocked ? backupTexts.blocked : backupTexts[kind];

@@ -36,7 +36,7 @@ export async function makeBackup(options: MakeBackupOptions): Promise<CopyPlan> 
   const plan = await planBackup(home);
   await checkSpace(plan, options);
   try {
-    await fill(staging, plan, options);
+    await writeBackup(staging, plan, options);
   } catch (error) {
     if (!(await removeTreeIfPossible(staging))) {
       note(`[desktop] pre-upgrade backup: could not remove ${staging}; the next launch will`);
@@ -88,7 +88,11 @@ async function checkSpace(
   );
 }
 
-async function fill(staging: string, plan: CopyPlan, options: MakeBackupOptions): Promise<void> {
+async function writeBackup(
+  staging: string,
+  plan: CopyPlan,
+  options: MakeBackupOptions,
+): Promise<void> {
   const { home, backupPath, baseline, createdAt, note } = options;
   await runStage(
     'copy',

@@ -27,7 +27,7 @@ const MANIFEST = '.desktop-backup-manifest.json';
 const BACKUP = 'harness.pre-0.2.2';
 const COMPLETE = JSON.stringify({ protocol: 1, baseline: '0.2.2' });
 
-/** A user-data folder with these files, and the gate before a launch. */
+/** Creates a user-data folder with these files. */
 function prepare(t: TestContext, files: Readonly<Record<string, string>>) {
   const userData = folderWith(t, files);
   const at = (path: string) => join(userData, path);
@@ -45,7 +45,7 @@ function prepare(t: TestContext, files: Readonly<Record<string, string>>) {
   };
 }
 
-test('a used home is copied once, without what can be fetched again', async (t) => {
+test('copies a used home once, without packages and caches', async (t) => {
   const home = prepare(t, {
     'harness/settings.yaml': 'a: 1\n',
     'harness/sessions/one.json': '{}',
@@ -102,19 +102,19 @@ test('a used home is copied once, without what can be fetched again', async (t) 
   assert.deepEqual(await home.pass({ copyFile }), { outcome: 'already-done', launchAllowed: true });
 });
 
-test('what stands in the home and beside it decides what happens', async (t) => {
+test('decides by what is in the home and next to it', async (t) => {
   const used = { 'harness/settings.yaml': '' };
   const marker = (value: object) => ({ [MARKER]: JSON.stringify(value) });
   const cases: Readonly<Record<string, readonly [Readonly<Record<string, string>>, object]>> = {
     'no home': [{}, { outcome: 'fresh-install' }],
-    'only notes of the app': [
+    'only files of the app itself': [
       {
         ...marker({ protocol: 1, baseline: '0.2.1', outcome: 'backed-up' }),
         'harness/.web-import-decision.json': '{}',
       },
       { outcome: 'fresh-install' },
     ],
-    'a marker of another form': [
+    'a marker in another format': [
       { ...used, ...marker({ protocol: 2, baseline: '0.2.2', outcome: 'backed-up' }) },
       { outcome: 'backed-up' },
     ],
@@ -123,7 +123,7 @@ test('what stands in the home and beside it decides what happens', async (t) => 
       { outcome: 'failed', stage: 'inspect', kind: 'io' },
     ],
     'a finished backup': [{ ...used, [`${BACKUP}/${MANIFEST}`]: COMPLETE }, { outcome: 'adopted' }],
-    'the backup of a home that an import has replaced': [
+    'a backup of a home that an import has replaced': [
       {
         ...used,
         'harness/.web-import-decision.json': '{"decision":"imported"}',
@@ -132,22 +132,22 @@ test('what stands in the home and beside it decides what happens', async (t) => 
       },
       { outcome: 'backed-up' },
     ],
-    'the backup of another version there': [
+    'a backup for another version': [
       { ...used, [`${BACKUP}/${MANIFEST}`]: '{"protocol":1,"baseline":"0.2.1"}' },
       { outcome: 'failed', stage: 'inspect', kind: 'unverified-backup' },
     ],
-    'a file there': [
+    "a file at the backup's path": [
       { ...used, [BACKUP]: COMPLETE },
       { outcome: 'failed', stage: 'inspect', kind: 'io' },
     ],
-    'half a backup': [{ ...used, [`${BACKUP}.partial/old`]: '' }, { outcome: 'backed-up' }],
+    'an unfinished backup': [{ ...used, [`${BACKUP}.partial/old`]: '' }, { outcome: 'backed-up' }],
   };
   for (const [name, [files, expected]] of Object.entries(cases)) {
     await t.test(name, async (t) => {
       const home = prepare(t, files);
       const result = await home.pass();
       assert.partialDeepStrictEqual(result, expected);
-      // Whoever is stuck with it reads at once what to take away.
+      // The message must name the file that the user has to move away.
       if (result.outcome === 'failed') {
         const [, reason = ''] = describePreUpgradeBackupFailure(result, 'en').split('\n');
         assert.ok(reason.includes(home.at(name.startsWith('a marker') ? MARKER : BACKUP)), reason);
@@ -163,14 +163,14 @@ test('what stands in the home and beside it decides what happens', async (t) => 
   }
 });
 
-test('a disk that is too small refuses the launch, and says by how much', async (t) => {
+test('refuses the launch if the disk is too full, and says how much space is missing', async (t) => {
   const home = prepare(t, { 'harness/settings.yaml': '12345' });
   const required = 5 + 256 * 1024 * 1024;
   const refused = await home.pass({ freeBytes: async () => required - 1 });
   assert.ok(refused.outcome === 'failed');
   assert.equal(existsSync(home.at(BACKUP)), false);
   const text = describePreUpgradeBackupFailure(refused, 'en').split('\n');
-  assert.match(text[1] ?? '', /about 256\.0 MB is needed, 256\.0 MB is free/);
+  assert.match(text[1] ?? '', /about 256\.0 MB is needed, but only 256\.0 MB is free/);
   assert.equal(
     text[2],
     `(stage: preflight; needs ${required} byte(s) free, ${required - 1} available)`,
@@ -191,45 +191,48 @@ test('keeps a file that is in the place of the home, and starts with a new home'
   assert.equal(home.read(kept), 'a file');
 });
 
-test('what nobody can read stops the backup, which names it', async (t) => {
+test('stops the backup at an unreadable file, and names it', async (t) => {
   for (const unreadable of ['harness/sessions/one', 'harness/sessions']) {
     const home = prepare(t, { 'harness/sessions/one': 'x' });
     const refused = await withUnreadableFiles(home.at('.'), [unreadable], home.pass);
     assert.ok(refused.outcome === 'failed');
     const [, reason = ''] = describePreUpgradeBackupFailure(refused, 'en').split('\n');
-    assert.ok(reason.startsWith(`${home.at(unreadable)} cannot be read`), reason);
+    assert.ok(reason.includes(`${home.at(unreadable)} can’t be read`), reason);
     assert.deepEqual(readdirSync(home.at('.')), ['harness']);
   }
 });
 
-test('the backup of a home on another disk lies there too, and is found through a link', async (t) => {
+test('puts the backup of a home on another disk on that disk, and finds it through a link', async (t) => {
   const home = prepare(t, { 'disk/mine/settings.yaml': 'a', 'disk/old/x': '' });
   symlinkSync(home.at('disk/mine'), home.at('harness'));
   symlinkSync(home.at('disk/old'), home.at('harness.pre-0.2.1'));
-  const asked: string[] = [];
-  const freeBytes = async (path: string) => asked.push(path) && 2 ** 40;
+  const checkedPaths: string[] = [];
+  const freeBytes = async (path: string) => checkedPaths.push(path) && 2 ** 40;
   const backupPath = home.at('disk/mine.pre-0.2.2');
   assert.partialDeepStrictEqual(await home.pass({ freeBytes }), { backupPath });
-  assert.deepEqual(asked, [home.at('disk')]);
+  assert.deepEqual(checkedPaths, [home.at('disk')]);
   assert.equal(readlinkSync(home.at(BACKUP)), backupPath);
   assert.equal(home.read(`${BACKUP}/settings.yaml`), 'a');
   await home.cleanUp();
   assert.deepEqual(readdirSync(home.at('disk')).sort(), ['mine', 'mine.pre-0.2.2']);
 
-  // The power went before the home had its note of it.
+  // After a power cut, the marker and the link may be missing.
   rmSync(home.at(BACKUP));
   rmSync(home.at(MARKER));
   assert.partialDeepStrictEqual(await home.pass(), { outcome: 'adopted', backupPath });
   assert.equal(readlinkSync(home.at(BACKUP)), backupPath);
 
-  // The disk is not there now.
+  // The disk is not connected.
   renameSync(home.at('disk'), home.at('away'));
   const refused = await home.pass();
   assert.ok(refused.outcome === 'failed');
-  assert.match(describePreUpgradeBackupFailure(refused, 'en'), /harness leads to a folder that is/);
+  assert.match(
+    describePreUpgradeBackupFailure(refused, 'en'),
+    /harness links to a folder that does/,
+  );
 });
 
-test('a large file is copied whole, and one that is not wanted any more not at all', async (t) => {
+test('copies a large file completely, or not at all if the copy is aborted', async (t) => {
   const { at } = prepare(t, {});
   const content = randomBytes(17 * 1024 * 1024 + 1);
   writeFileSync(at('large'), content, { mode: 0o640 });
@@ -242,16 +245,16 @@ test('a large file is copied whole, and one that is not wanted any more not at a
   assert.equal(statSync(at('copy')).mode & 0o777, 0o640);
 });
 
-test('a copy that breaks off leaves no half behind, and a vanished file does not break it', async (t) => {
+test('deletes a copy that failed, but ignores files that disappear while it runs', async (t) => {
   const files = Array.from({ length: 50 }, (_, index) => [`harness/${index}`, 'x']);
   const home = prepare(t, Object.fromEntries(files));
   let copies = 0;
-  const failing = async (source: string, destination: string) => {
+  const failAtTwentieth = async (source: string, destination: string) => {
     copies += 1;
     if (copies === 20) throw Object.assign(new Error('no room'), { code: 'ENOSPC' });
     copyFileSync(source, destination);
   };
-  const failed = await home.pass({ copyFile: failing });
+  const failed = await home.pass({ copyFile: failAtTwentieth });
   assert.partialDeepStrictEqual(failed, { outcome: 'failed', stage: 'copy', kind: 'no-space' });
   assert.match('detail' in failed ? failed.detail : '', /^\d+: no room$/);
   assert.deepEqual(readdirSync(dirname(home.at(BACKUP))), ['harness']);
@@ -262,15 +265,15 @@ test('a copy that breaks off leaves no half behind, and a vanished file does not
   assert.deepEqual(abandoned, { outcome: 'abandoned', launchAllowed: false });
   assert.deepEqual(readdirSync(dirname(home.at(BACKUP))), ['harness']);
 
-  const losing = async (source: string, destination: string) => {
+  const copyWithoutOne = async (source: string, destination: string) => {
     if (source === home.at('harness/7')) rmSync(source);
     copyFileSync(source, destination);
   };
-  assert.equal((await home.pass({ copyFile: losing })).outcome, 'backed-up');
+  assert.equal((await home.pass({ copyFile: copyWithoutOne })).outcome, 'backed-up');
   assert.equal(readdirSync(home.at(BACKUP)).length, 50);
 });
 
-test('older backups go once the present one is complete, and nothing else does', async (t) => {
+test('deletes older backups once the current one is complete, and nothing else', async (t) => {
   const backups = {
     'harness.pre-0.2.0/a': '',
     'harness.pre-0.2.1.partial/a': '',

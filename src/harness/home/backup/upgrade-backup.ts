@@ -75,25 +75,27 @@ export async function ensurePreUpgradeBackup(
   const { signal = new AbortController().signal, now = () => new Date() } = options;
   const baseline = HARNESS_BACKUP_BASELINE;
   const home = join(userData, 'harness');
-  const visibleAt = backupPathOf(userData, baseline);
-  const at = () => now().toISOString();
+  const expectedPath = backupPathOf(userData, baseline);
+  const timestamp = () => now().toISOString();
 
   /**
    * Returns the backup next to one of these paths. If it belongs to an earlier home, it is renamed.
    */
-  async function findBackup(places: Iterable<string>): Promise<string | undefined> {
-    for (const place of places) {
-      const path = backupOf(place, baseline);
+  async function findBackup(homePaths: Iterable<string>): Promise<string | undefined> {
+    for (const homePath of homePaths) {
+      const path = backupOf(homePath, baseline);
       if (!(await exists(path))) continue;
       if (!(await isCompleteBackup(path, baseline))) {
         const message = `${path} exists but is not a complete backup written by this app`;
         const facts = { backupPath: path };
         throw new BackupStageError('inspect', 'unverified-backup', message, facts);
       }
-      if (await isOfPresentHome(path)) return path;
-      const aside = discardedPathOf(place);
-      await rename(path, aside);
-      note(`[desktop] pre-upgrade backup: that of the home before the import is kept in ${aside}`);
+      if (await isOfCurrentHome(path)) return path;
+      const renamed = discardedPathOf(homePath);
+      await rename(path, renamed);
+      note(
+        `[desktop] pre-upgrade backup: that of the home before the import is kept in ${renamed}`,
+      );
     }
     return undefined;
   }
@@ -102,7 +104,7 @@ export async function ensurePreUpgradeBackup(
    * Returns false if an import has replaced the home since the backup. The new home has another
    * decision file.
    */
-  async function isOfPresentHome(backup: string): Promise<boolean> {
+  async function isOfCurrentHome(backup: string): Promise<boolean> {
     const [then, now] = await Promise.all(
       [backup, home].map((path) => readIfPresent(join(path, WEB_IMPORT_DECISION_FILE))),
     );
@@ -110,25 +112,25 @@ export async function ensurePreUpgradeBackup(
   }
 
   async function backUp(): Promise<PreUpgradeBackupResult> {
-    const place = await runStage('inspect', () => locateHome(home));
-    const places = new Set([home, place]);
-    const backupPath = backupOf(place, baseline);
-    const found = await runStage('inspect', () => findBackup(places));
+    const homePath = await runStage('inspect', () => locateHome(home));
+    const homePaths = new Set([home, homePath]);
+    const backupPath = backupOf(homePath, baseline);
+    const found = await runStage('inspect', () => findBackup(homePaths));
     if (found !== undefined) {
       note(`[desktop] pre-upgrade backup: adopting the complete backup at ${found}`);
-      await settleWith(found);
+      await finishWith(found);
       return { outcome: 'adopted', launchAllowed: true, backupPath: found };
     }
     options.onCopying?.();
     note(
       `[desktop] pre-upgrade backup: copying ${home} to ${backupPath} before Harness ${baseline} migrates it`,
     );
-    for (const each of places) await discardUnfinished(backupOf(each, baseline), note);
+    for (const each of homePaths) await discardUnfinished(backupOf(each, baseline), note);
     const { files, bytes, omitted } = await makeBackup({
       home,
       backupPath,
       baseline,
-      createdAt: at(),
+      createdAt: timestamp(),
       platform: process.platform,
       freeBytes: options.freeBytes ?? freeBytesAt,
       copyFile: options.copyFile ?? cloneFile,
@@ -136,7 +138,7 @@ export async function ensurePreUpgradeBackup(
       note,
     });
     note(`[desktop] pre-upgrade backup: done (${files.length} file(s), ${bytes} byte(s))`);
-    await settleWith(backupPath);
+    await finishWith(backupPath);
     return {
       outcome: 'backed-up',
       launchAllowed: true,
@@ -147,14 +149,14 @@ export async function ensurePreUpgradeBackup(
     };
   }
 
-  async function settleWith(backup: string): Promise<void> {
+  async function finishWith(backup: string): Promise<void> {
     try {
       // The app looks for backups here, and erases them here. A backup on another disk gets a link.
-      if (!(await exists(visibleAt))) await symlink(backup, visibleAt, 'junction');
+      if (!(await exists(expectedPath))) await symlink(backup, expectedPath, 'junction');
     } catch (error) {
       note(`[desktop] pre-upgrade backup: no link to ${backup}: ${describeError(error)}`);
     }
-    const marker = { baseline, outcome: 'backed-up', backup, at: at() } as const;
+    const marker = { baseline, outcome: 'backed-up', backup, at: timestamp() } as const;
     await runStage('mark', () => writeMarker(home, marker));
   }
 
@@ -163,7 +165,7 @@ export async function ensurePreUpgradeBackup(
     if (settled === baseline) return { outcome: 'already-done', launchAllowed: true };
     if (!(await runStage('inspect', () => hasContent(home)))) {
       await runStage('mark', () =>
-        writeMarker(home, { baseline, outcome: 'fresh-install', at: at() }),
+        writeMarker(home, { baseline, outcome: 'fresh-install', at: timestamp() }),
       );
       note(`[desktop] pre-upgrade backup: nothing to back up for Harness ${baseline} (new home)`);
       return { outcome: 'fresh-install', launchAllowed: true };
@@ -181,7 +183,7 @@ export async function ensurePreUpgradeBackup(
     if (!(error instanceof BackupStageError)) throw error;
     const { stage, kind, message: detail, facts } = error;
     note(`[desktop] pre-upgrade backup failed at ${stage} (${kind}): ${detail}`);
-    const backupPath = visibleAt;
+    const backupPath = expectedPath;
     return { outcome: 'failed', launchAllowed: false, stage, kind, backupPath, detail, ...facts };
   }
 }
@@ -198,6 +200,7 @@ function backupOf(home: string, baseline: string): string {
 async function hasContent(home: string): Promise<boolean> {
   const names = await unlessMissing(readdir(home));
   // The home is a link to a disk that is not connected.
-  if (!names && (await exists(home))) throw new Error(`${home} links to a folder that does not exist`);
+  if (!names && (await exists(home)))
+    throw new Error(`${home} links to a folder that does not exist`);
   return (names ?? []).some((name) => !DESKTOP_BOOKKEEPING.includes(name));
 }

@@ -10,7 +10,7 @@ export interface FollowOptions {
    * Real paths of folders. Links that lead back to one of them are skipped, because they have no
    * end.
    */
-  readonly around: readonly string[];
+  readonly ancestors: readonly string[];
   /** Called for each path that is left out because there is nothing to copy. */
   readonly onSkipped: (path: string, reason: string) => void;
   /** Called for each path that is left out because it cannot be read. */
@@ -25,12 +25,12 @@ export interface FollowOptions {
 export async function planFollowingLinks(
   home: string,
   path: string,
-  { around, onSkipped, onUnreadable, signal }: FollowOptions,
+  { ancestors, onSkipped, onUnreadable, signal }: FollowOptions,
 ): Promise<CopyPlan> {
   const folders: string[] = [];
   const files: PlannedFile[] = [];
 
-  async function plan(path: string, around: readonly string[]): Promise<void> {
+  async function plan(path: string, ancestors: readonly string[]): Promise<void> {
     signal?.throwIfAborted();
     const source = join(home, path);
     const details = await statThroughLinks(source);
@@ -40,24 +40,24 @@ export async function planFollowingLinks(
       return onSkipped(path, 'it is neither a file nor a folder');
     }
     const folder = await realpath(source);
-    if (around.some((outer) => isWithin(folder, outer))) {
+    if (ancestors.some((outer) => isWithin(folder, outer))) {
       return onSkipped(path, 'it leads back to a folder around it');
     }
     const names = await readdir(source);
     folders.push(path);
-    for (const name of names) await planReadable(join(path, name), [...around, folder]);
+    for (const name of names) await planReadable(join(path, name), [...ancestors, folder]);
   }
 
-  async function planReadable(path: string, around: readonly string[]): Promise<void> {
+  async function planReadable(path: string, ancestors: readonly string[]): Promise<void> {
     try {
-      await plan(path, around);
+      await plan(path, ancestors);
     } catch (error) {
       signal?.throwIfAborted();
       onUnreadable(path, error);
     }
   }
 
-  await planReadable(path, around);
+  await planReadable(path, ancestors);
   const bytes = files.reduce((sum, { size }) => sum + size, 0);
   return { folders, files, links: [], omitted: [], bytes };
 }

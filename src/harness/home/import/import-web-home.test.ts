@@ -26,7 +26,7 @@ import { countWorkspaceValue, previewWebHome } from './web-home.ts';
 const PROFILE = 'profiles/web';
 const DECISION = 'harness/.web-import-decision.json';
 
-/** A computer on which the harness was used without the app. */
+/** A home from the harness's web version. */
 const WEB_FILES = {
   'web/settings.yaml':
     '# mine\nllm-pi-ai: { providers: { openai: {}, zavro-gateway: { a: 1 } } }\n',
@@ -64,7 +64,7 @@ function prepare(t: TestContext, files: Readonly<Record<string, string>> = {}) {
   };
 }
 
-test('an import brings over what a person has made, once, and leaves the web home as it was', async (t) => {
+test('imports what the user has created, once, and leaves the web home unchanged', async (t) => {
   const { folder, at, lines, read, offered, run } = prepare(t);
   const before = fingerprint(at('web'));
   assert.deepEqual(await previewWebHome(at('web')), {
@@ -104,7 +104,7 @@ test('an import brings over what a person has made, once, and leaves the web hom
   await assert.rejects(run(), /^Error: desktop home already has user data$/);
 });
 
-test('the question is asked only where an answer can be followed', async (t) => {
+test('offers the import only if it is possible', async (t) => {
   const cases: readonly (readonly [files: Readonly<Record<string, string>>, offered: boolean])[] = [
     [
       { 'harness/logs/x': '', 'harness/sessions/.index': '', [`harness/${PROFILE}/.npmrc`]: '' },
@@ -138,7 +138,7 @@ test('the question is asked only where an answer can be followed', async (t) => 
   assert.equal(await moved.offered(), false, 'the home may be full, on a disk that is not there');
 });
 
-test('a replaced home that holds work of a person is kept beside the new one', async (t) => {
+test('keeps a replaced home that contains work of the user', async (t) => {
   const { folder, lines, read, run } = prepare(t, {
     'harness/skills/mine/SKILL.md': 'my skill',
     'harness/logs/x.log': 'x',
@@ -155,7 +155,7 @@ test('a replaced home that holds work of a person is kept beside the new one', a
   assert.deepEqual(readdirSync(fresh.folder).sort(), ['harness', 'web']);
 });
 
-test('what a person has set in the app stays, in a home on another disk too', async (t) => {
+test("keeps the user's settings of the app, also for a home on another disk", async (t) => {
   const settings = {
     '.desktop-browser/site-rules.json': 'no bank',
     [`${PROFILE}/desktop-storage.json`]: '{}',
@@ -172,13 +172,13 @@ test('what a person has set in the app stays, in a home on another disk too', as
   assert.match(read(DECISION), /imported/);
   for (const [path, text] of Object.entries(settings)) assert.equal(read(`harness/${path}`), text);
 
-  // Killed when the old home had left its place, and the new one had not taken it.
+  // The app was killed after it had renamed the old home, and before the new one was in place.
   renameSync(at('disk/mine'), at('disk/mine.import-tmp'));
   recoverHome(at('harness'), () => {});
   assert.match(read(DECISION), /imported/);
 });
 
-test('an import asks for the room of its backup too', async (t) => {
+test('requires disk space for the backup of the import, too', async (t) => {
   const { folder, run } = prepare(t, { 'web/attachments/film': 'x'.repeat(1000) });
   const before = fingerprint(folder);
   const small = await run({ freeBytes: async () => 2 ** 28 + 1999 });
@@ -188,7 +188,7 @@ test('an import asks for the room of its backup too', async (t) => {
   assert.equal((await run({ freeBytes: async () => requiredBytes })).outcome, 'imported');
 });
 
-test('what nobody can read is left out and named, and the rest comes along', async (t) => {
+test('leaves out and names what cannot be read, and imports the rest', async (t) => {
   const { folder, run, read } = prepare(t, { 'web/attachments/a': '', 'web/sessions/two/x': '' });
   const unreadable = ['web/attachments/a', 'web/sessions/two'];
   const result = await withUnreadableFiles(folder, unreadable, run);
@@ -199,7 +199,7 @@ test('what nobody can read is left out and named, and the rest comes along', asy
   for (const path of leftOut) assert.equal(existsSync(join(folder, 'harness', path)), false);
 });
 
-test('links are followed, but never in circles or into nothing', async (t) => {
+test('follows links, unless they lead in circles or nowhere', async (t) => {
   const { at, lines, read, run } = prepare(t, { 'elsewhere/photo': 'sea' });
   const links = {
     photos: at('elsewhere'),
@@ -225,7 +225,7 @@ test('links are followed, but never in circles or into nothing', async (t) => {
   );
 });
 
-test('an import that fails leaves both homes as they were', async (t) => {
+test('leaves both homes unchanged if the import fails', async (t) => {
   const climbing = (name: string) => ({
     [`web/${PROFILE}/package.json`]: JSON.stringify({ dependencies: { [name]: 'file:x' } }),
   });
@@ -245,7 +245,7 @@ test('an import that fails leaves both homes as they were', async (t) => {
   await assert.rejects(run({ signal: AbortSignal.abort() }), { name: 'AbortError' });
   assert.deepEqual(readdirSync(folder), ['web']);
 
-  // Somebody begins to work in the desktop home while the copy runs.
+  // Somebody starts to work in the desktop home during the copy.
   const started = importWebHome({
     source: at('web'),
     dest: at('harness'),
@@ -256,7 +256,7 @@ test('an import that fails leaves both homes as they were', async (t) => {
   assert.equal(await offered(), false);
 });
 
-test('workspaces are counted in every form in which the harness has kept them', () => {
+test('counts workspaces in every format that the harness has used', () => {
   const today = {
     unit: { name: 'workspace', version: 1 },
     tables: { workspaces: { a: { path: '/a' } } },
@@ -281,7 +281,7 @@ function filesIn(folder: string): readonly string[] {
     .sort();
 }
 
-/** Names, times, rights and contents. */
+/** Returns names, times, modes and contents of all files. */
 function fingerprint(folder: string): readonly string[] {
   return filesIn(folder).map((path) => {
     const { mtimeMs, mode } = statSync(join(folder, path));

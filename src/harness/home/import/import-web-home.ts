@@ -54,8 +54,8 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
   if (!(await looksLikeHome(source))) throw new Error('source is not a Harness home');
   if (!(await desktopHomeIsUnused(dest))) throw new Error('desktop home already has user data');
 
-  const place = await locateHome(dest);
-  const staging = stagingPathOf(place);
+  const homePath = await locateHome(dest);
+  const staging = stagingPathOf(homePath);
   await removeTree(staging);
   try {
     await mkdir(staging, { recursive: true, mode: 0o700 });
@@ -66,20 +66,23 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
       leftOut.push(path);
       onSkipped(path, describeError(error));
     };
-    const around = [await realpath(source), await realpath(staging)];
-    const payload = await planHomePayload(source, { around, onSkipped, onUnreadable, signal });
-    const room = await roomFor(payload, dirname(place), options.freeBytes);
-    if (room.availableBytes < room.requiredBytes) return { outcome: 'no-room', ...room };
+    const ancestors = [await realpath(source), await realpath(staging)];
+    const payload = await planHomePayload(source, { ancestors, onSkipped, onUnreadable, signal });
+    const space = await determineSpace(payload, dirname(homePath), options.freeBytes);
+    if (space.availableBytes < space.requiredBytes) return { outcome: 'no-room', ...space };
 
     const copy = { target: staging, signal };
     await copyParts(payload, { ...copy, home: source, onProgress, onUnreadable });
     await adaptPayload(staging, onProgress);
-    const own = await planOwnSettings(dest);
-    await copyParts(own, { ...copy, home: dest });
-    await flushTree(staging, joined([...payload, ...own]), { platform: process.platform, signal });
+    const settings = await planOwnSettings(dest);
+    await copyParts(settings, { ...copy, home: dest });
+    await flushTree(staging, combinePlans([...payload, ...settings]), {
+      platform: process.platform,
+      signal,
+    });
     // Before the swap, after which nothing may fail.
     await writeDecision(staging, 'imported', source);
-    await swapHome(place, onProgress);
+    await swapHome(homePath, onProgress);
     onProgress('imported');
     return { outcome: 'imported', leftOut };
   } finally {
@@ -95,12 +98,12 @@ export async function writeSkipDecision(home: string, source = defaultWebHome())
 }
 
 /** Includes space for the backup that the next start makes of the copy. */
-async function roomFor(
+async function determineSpace(
   payload: readonly HomePart[],
   folder: string,
   freeBytes = freeBytesAt,
 ): Promise<DiskSpace> {
-  const { files } = joined(payload);
+  const { files } = combinePlans(payload);
   const backedUp = files.filter(({ path }) => !path.split(sep).includes('node_modules'));
   const bytes = [...files, ...backedUp].reduce((sum, { size }) => sum + size, 0);
   return {
@@ -112,7 +115,7 @@ async function roomFor(
 /** Without these settings, the agent could open websites that the user has blocked. */
 function planOwnSettings(home: string): Promise<readonly HomePart[]> {
   return planParts(home, OWN_SETTINGS, {
-    around: [],
+    ancestors: [],
     onSkipped: () => {},
     onUnreadable(_, error) {
       throw error;
@@ -120,7 +123,7 @@ function planOwnSettings(home: string): Promise<readonly HomePart[]> {
   });
 }
 
-function joined(parts: readonly HomePart[]): Pick<CopyPlan, 'files' | 'folders'> {
+function combinePlans(parts: readonly HomePart[]): Pick<CopyPlan, 'files' | 'folders'> {
   return {
     files: parts.flatMap(({ plan }) => plan.files),
     folders: parts.flatMap(({ plan }) => plan.folders),

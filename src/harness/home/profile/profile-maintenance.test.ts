@@ -9,7 +9,7 @@ import { runProfileStartupMaintenance } from './profile-maintenance.ts';
 const NPMRC = 'profiles/web/.npmrc';
 const RECORD = 'profiles/web/node_modules/.modules.yaml';
 
-test("the installer's settings change where they are out of date, and nowhere else", () => {
+test("changes the package installer's settings only if they are outdated", () => {
   const [method, concurrency] = ['package-import-method=clone-or-copy', 'child-concurrency=1'];
   const updates: readonly (readonly [before: string, after: string])[] = [
     ['', 'side-effects-cache=false\n'],
@@ -29,7 +29,7 @@ test("the installer's settings change where they are out of date, and nowhere el
   for (const [before, after] of pins) assert.equal(pinStoreDir(before, '/new'), after);
 });
 
-test('the store is the one from which the packages were linked', async (t) => {
+test('pins the store from which the packages were linked', async (t) => {
   const records: readonly (readonly [record: string, setting: string])[] = [
     ['{\n  "layoutVersion": 5,\n  "storeDir": "/my, store/v10",\n}', '/my, store'],
     ['hoistPattern:\n  - "*"\nstoreDir: C:\\store\\v3\r\n', 'C:\\store'],
@@ -47,7 +47,7 @@ test('the store is the one from which the packages were linked', async (t) => {
   }
 });
 
-test('settings in another encoding stay as they are, and installs get their commands', async (t) => {
+test('keeps settings in another encoding, and still creates the commands for installs', async (t) => {
   const settings =
     'package-import-method=clone-or-copy\nchild-concurrency=1\nstore-dir=/home/J\xfcrgen\n';
   const home = folderWith(t, { [NPMRC]: '' });
@@ -59,7 +59,7 @@ test('settings in another encoding stay as they are, and installs get their comm
   assert.deepEqual([readFileSync(join(home, NPMRC), 'latin1'), prepared], [settings, true]);
 });
 
-test('what does not fit together in a profile is logged, and stops no launch', async (t) => {
+test('logs inconsistencies of a profile, but does not stop the launch', async (t) => {
   const bundle = JSON.stringify({ ravk: { bundle: { patch: null } } });
   const home = folderWith(t, {
     'profiles/web/package.json': JSON.stringify({

@@ -76,7 +76,7 @@ function dropEmptied(kind: ProviderFileKind, yaml: YamlText): void {
   for (const row of piAiRows(contents)) {
     if (!isEmpty(row.get('config', true))) continue;
     yaml.removeKey(row, 'config');
-    const saysNothing = row.items.every(({ key }) => ['id', 'name'].includes(keyName(key) ?? ''));
-    if (isSeq(contents) && saysNothing) yaml.remove(contents, row);
+    const isRedundant = row.items.every(({ key }) => ['id', 'name'].includes(keyName(key) ?? ''));
+    if (isSeq(contents) && isRedundant) yaml.remove(contents, row);
   }
 }

@@ -8,7 +8,7 @@ import { restrictToGateway } from './restrict-to-gateway.ts';
 
 const PATCH = 'profiles/web/cordis.patch.yml';
 
-test('only the gateway stays of the providers, and every other byte as it was written', () => {
+test('removes all providers but the gateway, and keeps every other byte', () => {
   const untouched = `# my notes
 locale:   { preference: en }   # wide
 expression:  !!js  () => process.env.HOME
@@ -100,7 +100,7 @@ long: "${'word '.repeat(40)}"
   }
 });
 
-test('settings are cleaned before a launch, and what they held stays beside them', async (t) => {
+test('removes providers before a launch, and keeps a copy of the settings', async (t) => {
   const settings = 'llm-pi-ai: { providers: { openai: { apiKey: secret } } }\na: 1\n';
   const patch = '- id: llm-pi-ai\n  config:\n    providers: { zavro-gateway: { models: [m] } }\n';
   const home = folderWith(t, { 'settings.yaml': settings, [PATCH]: patch });
@@ -127,7 +127,7 @@ test('settings are cleaned before a launch, and what they held stays beside them
   assert.deepEqual(await clean(home), []);
 });
 
-test('a stored token of the gateway is deleted wherever it stands', async (t) => {
+test("deletes all stored copies of the gateway's token", async (t) => {
   const home = folderWith(t, {
     '.credentials.yaml': `# keep me
 RAVK_GATEWAY_BROKER_TOKEN: old
@@ -144,7 +144,7 @@ OTHER:   'mine'
   assert.equal(existsSync(join(home, '.credentials.yaml.lock')), false);
 });
 
-test('a file that cannot be cleaned safely stays as it is, and the log says why', async (t) => {
+test('leaves a file unchanged if it cannot be cleaned safely, and logs the reason', async (t) => {
   const token = 'RAVK_GATEWAY_BROKER_TOKEN';
   const cases: readonly (readonly [path: string, text: string, line: RegExp | undefined])[] = [
     ['.credentials.yaml', `${token}: a\nb: 1\nb: 2\n`, /credentials\.yaml is not valid YAML/],
@@ -164,19 +164,19 @@ test('a file that cannot be cleaned safely stays as it is, and the log says why'
     assert.match(lines.join('\n'), expected ?? /^$/);
   }
 
-  // An editor of another age has written these, and no letter of them may be lost.
+  // Files in another encoding must not lose any character.
   const places = ['settings.yaml', '.credentials.yaml'];
   const latin = folderWith(t);
   const bytes = Buffer.from(`${token}: a\nname: Ren\xe9e\n`, 'latin1');
   for (const path of places) writeFileSync(join(latin, path), bytes);
-  const told = await clean(latin);
+  const messages = await clean(latin);
   assert.deepEqual(readdirSync(latin).sort(), places.toSorted());
   for (const path of places) {
     assert.deepEqual(readFileSync(join(latin, path)), bytes);
-    assert.ok(told.some((line) => line.includes(`from ${path}: `) && line.includes('utf-8')));
+    assert.ok(messages.some((line) => line.includes(`from ${path}: `) && line.includes('utf-8')));
   }
 
-  // Somebody who still runs is writing it.
+  // Another running process is writing the file.
   const text = `${token}: a\n`;
   const home = folderWith(t, { '.credentials.yaml': text, '.credentials.yaml.lock': '1\n' });
   assert.match((await clean(home)).join(), /could not remove .+: another program holds/);

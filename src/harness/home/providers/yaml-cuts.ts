@@ -6,7 +6,7 @@ export interface TextCut {
   readonly from: number;
   readonly to: number;
   /** Text to insert instead. */
-  readonly leaves?: string;
+  readonly replacement?: string;
 }
 
 /**
@@ -18,16 +18,16 @@ export function cutsOf(
   collection: Collection,
   originals: readonly unknown[],
 ): readonly TextCut[] {
-  const left = new Set<unknown>(collection.items);
-  if (left.size === 0) return [cutToBrackets(text, collection)];
+  const remaining = new Set<unknown>(collection.items);
+  if (remaining.size === 0) return [cutToBrackets(text, collection)];
   return originals.flatMap((item, index) => {
-    if (left.has(item)) return [];
+    if (remaining.has(item)) return [];
     if (!collection.flow) return [cutLines(text, collection, item)];
     // Includes the comma after the item or, at the end of the list, the one before it.
     const next = originals[index + 1];
     if (next) return [{ from: startOf(collection, item), to: startOf(collection, next) }];
-    const lastLeft = originals.findLast((other) => left.has(other));
-    return [{ from: endOf(collection, lastLeft), to: endOf(collection, item) }];
+    const lastRemaining = originals.findLast((other) => remaining.has(other));
+    return [{ from: endOf(collection, lastRemaining), to: endOf(collection, item) }];
   });
 }
 
@@ -35,9 +35,11 @@ export function applyCuts(text: string, cuts: readonly TextCut[]): string {
   let rest = '';
   let position = 0;
   // A larger cut comes before the cuts inside it, which are then skipped.
-  for (const { from, to, leaves = '' } of cuts.toSorted((a, b) => a.from - b.from || b.to - a.to)) {
+  for (const { from, to, replacement = '' } of cuts.toSorted(
+    (a, b) => a.from - b.from || b.to - a.to,
+  )) {
     if (to <= position) continue;
-    rest += text.slice(position, Math.max(from, position)) + leaves;
+    rest += text.slice(position, Math.max(from, position)) + replacement;
     position = to;
   }
   return rest + text.slice(position);
@@ -47,8 +49,8 @@ function cutToBrackets(text: string, collection: Collection): TextCut {
   const brackets = isMap(collection) ? '{}' : '[]';
   const from = collection.srcToken?.offset ?? 0;
   const end = endOfToken(collection.srcToken);
-  if (collection.flow) return { from, to: end, leaves: brackets };
-  return { from, to: lineAfter(text, end), leaves: `${brackets}\n` };
+  if (collection.flow) return { from, to: end, replacement: brackets };
+  return { from, to: lineAfter(text, end), replacement: `${brackets}\n` };
 }
 
 /** Keeps comments above the item, because they may refer to more than this item. */

@@ -50,7 +50,7 @@ export function parseYamlText(file: string): YamlText | undefined {
       const rest = applyCuts(text, cuts);
       const expected = document.toJS({ mapAsMap: true });
       if (!isDeepStrictEqual(parse(rest)?.toJS({ mapAsMap: true }), expected)) {
-        throw new Error('what has to go cannot be told from what has to stay');
+        throw new Error('the entries to remove cannot be separated from the rest');
       }
       return mark + rest;
     },
