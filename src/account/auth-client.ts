@@ -8,10 +8,10 @@ import { OrvaneAuthError } from './auth-error.ts';
 import { type BoundedRequest, endpoint, sendBounded } from './server-requests.ts';
 
 /**
- * Speaks to the auth server. Each operation answers its parsed result or throws an `OrvaneAuthError`,
- * whose code is the server's own or one of: "timeout", "network_error", "invalid_response" (not the
- * expected fields, or an error that is not the server's), "invalid_flow_state",
- * "client_not_configured".
+ * Client of the auth server. Each operation returns its parsed result or throws an
+ * `OrvaneAuthError`. The error's code comes from the server, or is one of: "timeout",
+ * "network_error", "invalid_response" (fields are missing, or the error is not from the auth
+ * server), "invalid_flow_state", "client_not_configured".
  */
 export interface AuthClient {
   startDesktopLogin(
@@ -33,7 +33,7 @@ export interface AuthClient {
   listOrganizations(
     options: { readonly accessToken: string } & Cancellation,
   ): Promise<readonly AuthOrganization[]>;
-  /** Binds the session to the organization; the tokens given are used up. */
+  /** Binds the session to the organization. The given tokens are no longer valid afterwards. */
   switchOrganization(
     options: {
       readonly accessToken: string;
@@ -49,7 +49,7 @@ interface Cancellation {
 
 export interface DesktopLoginFlow {
   readonly flowId: string;
-  /** A web page, for the system browser. */
+  /** A web page to open in the system browser. */
   readonly authorizeUrl: string;
   readonly pollToken: string;
   readonly expiresAt: number | undefined;
@@ -93,14 +93,17 @@ export interface AuthOrganization {
 export interface AuthClientOptions {
   readonly auth: Pick<Environment['auth'], 'authOrigin' | 'clientId'>;
   readonly request: NetworkRequest;
-  /** Gets a line for each request; successful polls are left out. */
+  /** Gets a line for each request, except for successful polls. */
   readonly log: Log;
 }
 
 const FLOWS_PATH = '/oauth/desktop-login/flows';
 const TOKEN_PATH = '/oauth/token';
 const DEFAULT_POLL_INTERVAL_SEC = 2;
-/** The token given is spent as soon as the server has read the request: a lost answer ends the session. */
+/**
+ * Long, because the server invalidates the refresh token as soon as it has read the request. If the
+ * response is lost, the session is lost, too.
+ */
 const REFRESH_TIMEOUT_MS = 60_000;
 
 export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
@@ -216,7 +219,9 @@ function parseFlow(answer: Answer): DesktopLoginFlow {
   };
 }
 
-/** The flow's state counts before the HTTP status: a 429 may well say "pending". */
+/**
+ * The state in the body counts before the HTTP status, because a response 429 may say "pending".
+ */
 function parsePoll(answer: Answer): DesktopLoginPoll {
   const members = parseJsonObject(answer.body) ?? {};
   const { status } = members;
@@ -284,13 +289,16 @@ function parseOrganizations(answer: Answer): readonly AuthOrganization[] {
   });
 }
 
-/** The members of a successful answer's JSON object; none when it is something else. */
+/** Returns the JSON object of a successful response. Empty if the body is something else. */
 function membersOf(answer: Answer): Readonly<Record<string, unknown>> {
   if (!isSuccess(answer)) throw failure(answer);
   return parseJsonObject(answer.body) ?? {};
 }
 
-/** Without the server's own error form, something between here and the server may have answered. */
+/**
+ * If the response lacks the server's own error format, something between here and the server may
+ * have sent it.
+ */
 function failure(answer: Answer): OrvaneAuthError {
   const error = parseJsonObject(answer.body)?.error;
   const code = isRecord(error) ? nonEmptyText(error.code) : undefined;

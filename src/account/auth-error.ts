@@ -1,11 +1,11 @@
 import { describeError, errorCode } from '../common/errors.ts';
 
-/** A request to the auth server that did not do what it was for. */
+/** A request to the auth server that failed. */
 export class OrvaneAuthError extends Error {
   override readonly name = 'OrvaneAuthError';
-  /** Of the answer; 0 when there was none. */
+  /** HTTP status of the response, or 0 if there was none. */
   readonly status: number;
-  /** The server's own, or one of the client's: see `createOrvaneAuthClient`. */
+  /** The server's error code, or one of the codes listed at `AuthClient`. */
   readonly code: string;
 
   constructor(status: number, code: string, message: string, cause?: unknown) {
@@ -23,7 +23,7 @@ export function isInvalidGrant(error: unknown): boolean {
   return isOrvaneAuthError(error) && error.status === 400 && error.code === 'invalid_grant';
 }
 
-/** The server refused the refresh token in its own words, and not a proxy before it. */
+/** Returns true if the server itself refused the refresh token, and not a proxy in between. */
 export function isRefreshRejected(error: unknown): error is OrvaneAuthError {
   return (
     isOrvaneAuthError(error) &&
@@ -32,13 +32,15 @@ export function isRefreshRejected(error: unknown): error is OrvaneAuthError {
   );
 }
 
-/** By the clock here, the server's certificate is not valid yet, or no longer. */
+/**
+ * Returns true if the server's certificate is not valid according to the clock of this computer.
+ */
 export function isCertificateDateError(error: unknown): boolean {
   const reason = isOrvaneAuthError(error) ? errorCode(error.cause) : undefined;
   return reason === 'CERT_NOT_YET_VALID' || reason === 'CERT_HAS_EXPIRED';
 }
 
-/** What a log line or an outcome says of any failure on the way to a session. */
+/** Describes any error during sign-in or renewal, for log lines and results. */
 export function describeAuthFailure(error: unknown): {
   readonly code: string;
   readonly message: string;

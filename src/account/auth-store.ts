@@ -8,7 +8,7 @@ import { setAsideUnless } from '../common/set-aside.ts';
 import type { SecretStore } from '../platform/platform.ts';
 import type { SessionUser } from './session.ts';
 
-/** The session as stored. Without any member nobody is signed in on this computer. */
+/** The stored session. If all members are undefined, nobody is signed in on this computer. */
 export interface AuthRecord {
   readonly accessToken?: string | undefined;
   readonly refreshToken?: string | undefined;
@@ -20,22 +20,22 @@ export interface AuthRecord {
   readonly organizationName?: string | undefined;
 }
 
-/** Keeps the session in one file, enciphered by the system's secret store. Holds no copy of it. */
+/** Keeps the session in one file, encrypted with the system keychain. Does not cache it. */
 export interface AuthStore {
   readonly path: string;
   /**
-   * Nothing when there is a file that cannot be read now. The secret store may be locked, so that
-   * says nothing of who is signed in.
+   * Returns undefined if the file exists but cannot be read now, for example because the keychain
+   * is locked. The user may still be signed in.
    */
   read(): AuthRecord | undefined;
   /**
-   * For a person who wants to sign in: throws an `AuthStoreError` when their session could not be
-   * stored, after the system has asked them to unlock its secret store.
+   * Call before sign-in. Asks the user to unlock the system keychain. Throws an `AuthStoreError` if
+   * the session could not be stored afterwards.
    */
   unlock(): void;
   /**
-   * Lays the changes over the stored record; a member named without a value is removed. Throws an
-   * `AuthStoreError` rather than store the session in the clear.
+   * Merges the changes into the stored record. Members that are undefined are removed. Throws an
+   * `AuthStoreError` instead of storing the session unencrypted.
    */
   write(changes: AuthRecord): AuthRecord;
   clear(): void;
@@ -57,7 +57,7 @@ export function createAuthStore(
   { cipher, log }: { readonly cipher: SecretStore; readonly log: Log },
 ): AuthStore {
   const path = join(userData, 'auth.json');
-  /** Problems that were logged and may last: the file is read at every request. */
+  /** Problems that were logged already. They may last, and the file is read for every request. */
   const told = new Set<'read' | 'write' | 'migrate'>();
 
   function logOnce(problem: 'read' | 'write' | 'migrate', line: string): void {
@@ -100,7 +100,7 @@ export function createAuthStore(
     return parseAuthRecord(record ?? {});
   }
 
-  /** Earlier versions wrote in the clear. Such a file is used as it is until it can be enciphered. */
+  /** Earlier versions did not encrypt the file. It is used as it is until it can be encrypted. */
   function readCleartext(file: Readonly<Record<string, unknown>>): AuthRecord {
     const record = parseAuthRecord(file);
     const problem = 'auth.json is still cleartext';
@@ -146,7 +146,8 @@ export function createAuthStore(
       try {
         rmSync(path, { force: true });
       } catch {
-        // Where no file can be deleted, or another program holds this one, it can still be emptied.
+        // If files cannot be deleted here, or another program has this one open, it can still be
+        // emptied.
         writeFileSync(path, '');
       }
     },

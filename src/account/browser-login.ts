@@ -12,29 +12,31 @@ import { describeAuthFailure, isInvalidGrant, isOrvaneAuthError } from './auth-e
 import type { AuthRecord } from './auth-store.ts';
 import type { LoginOutcome, SessionUser } from './session.ts';
 
-/** One sign-in that a person finishes in the browser. */
+/** A sign-in that the user completes in the browser. */
 export interface BrowserLogin {
   readonly client: AuthClient;
   readonly flow: DesktopLoginFlow;
   readonly codeVerifier: string;
   readonly deadline: number;
-  /** Fires when the sign-in is cancelled or overtaken. Any answer may come after that. */
+  /**
+   * Aborts when the sign-in is cancelled or a newer one begins. Responses may still arrive later.
+   */
   readonly signal: AbortSignal;
-  /** Revokes a refresh token that nobody will use. A person who turns away does not wait for that. */
+  /** Revokes a refresh token that nobody will use. Does not wait for the server. */
   readonly discard: (refreshToken: string) => void;
   readonly now: () => number;
   readonly wait: Wait;
   readonly log: Log;
 }
 
-/** Names every member, so that nothing of a former session survives in the store. */
+/** Contains every member, so that the store keeps nothing of an earlier session. */
 export type NewSession = Required<AuthRecord> & Tokens;
 type Tokens = Required<Pick<AuthRecord, 'accessTokenExpiresAt'>> & {
   readonly accessToken: string;
   readonly refreshToken: string;
 };
 
-/** A step of the sign-in answers what the next one needs, or how the sign-in ended. */
+/** A step of the sign-in resolves to what the next step needs, or to the reason why it ended. */
 type Step<Result> = Promise<Result | NotSignedIn>;
 type NotSignedIn = Exclude<LoginOutcome, { readonly kind: 'signed-in' }>;
 type Ready = Extract<DesktopLoginPoll, { readonly status: 'ready' }>;
@@ -46,8 +48,8 @@ const SLOW_DOWN_STEP_MS = 5000;
 const CANCELLED: NotSignedIn = { kind: 'cancelled' };
 
 /**
- * From the opened browser to the tokens of the person's one organization. Stores nothing, and
- * revokes what it obtained unless it answers a session.
+ * Waits for the user to sign in in the browser, and gets the tokens for their only organization.
+ * Stores nothing. Revokes all tokens unless it returns a session.
  */
 export async function completeLogin(
   login: BrowserLogin,
@@ -138,7 +140,10 @@ function unfinished(
   return { kind: 'incomplete', reason };
 }
 
-/** Worth another poll: no answer, a busy or broken server, or something else's page in its place. */
+/**
+ * Returns true if another poll may succeed: no response, a busy or broken server, or a response
+ * from something other than the auth server.
+ */
 function isTransientPollFailure(error: unknown): boolean {
   if (!isOrvaneAuthError(error)) return false;
   const { status, code } = error;
@@ -168,7 +173,7 @@ async function redeemCode(
   }
 }
 
-/** The account must belong to exactly one organization: the app never chooses one. */
+/** The account must belong to exactly one organization, because the app never chooses one. */
 async function bindOrganization(
   login: BrowserLogin,
   { accessToken, refreshToken }: TokenSet,
@@ -212,7 +217,7 @@ async function bindOrganization(
   }
 }
 
-/** Nothing when the server cannot say it now: the person is signed in all the same. */
+/** Returns undefined if the server cannot name the user now. They are signed in anyway. */
 export async function readUser(
   {
     client,

@@ -1,14 +1,14 @@
 import type { Language } from '../common/language.ts';
 import { pagePush, pageRequest } from '../common/page-channel.ts';
 
-/** Whether what the page asked for was begun. */
+/** True if the action that the page requested has started. */
 export interface Acknowledgement {
   readonly ok: boolean;
 }
 
-/** Who is signed in, as a page may know it. */
+/** What a page may know about the session. */
 export interface SessionSnapshot {
-  /** "signed-out" also while a sign-in runs in the browser. */
+  /** Also "signed-out" while a sign-in is running in the browser. */
   readonly status: 'signed-in' | 'signed-out';
   readonly account: { readonly email: string | null; readonly displayName: string | null } | null;
   readonly workspaceName: string | null;
@@ -17,10 +17,10 @@ export interface SessionSnapshot {
   readonly locale: Language;
 }
 
-/** What the start-up failure page offers, in the order of its buttons, whoever is signed in. */
+/** Buttons of the startup failure page, in their order. They work without a signed-in user. */
 export const STARTUP_FAILURE_ACTIONS = ['retry', 'export-diagnostics', 'quit'] as const;
 
-/** Whether the agent has models. */
+/** Tells whether the agent has models. */
 export type GatewayStatus =
   | { readonly state: 'available' }
   | { readonly state: 'signed-out' }
@@ -31,20 +31,20 @@ export type GatewayStatus =
 
 export interface GatewayRetryResult {
   readonly status: GatewayStatus;
-  /** The harness starts again, to get models that it does not have. */
+  /** True if the harness restarts to get new models. */
   readonly restarting: boolean;
 }
 
-/** What the person has spent of this month's credits. */
+/** The user's consumption of credits in the current month. */
 export type CreditUsage =
   | {
       readonly status: 'ok';
-      /** As "2030-01". */
+      /** Formatted as "2030-01". */
       readonly billingPeriod: string;
-      /** As "2030-02-01". */
+      /** Formatted as "2030-02-01". */
       readonly resetsOn: string;
       readonly usedCredits: number;
-      /** Null without a quota, and so is the percentage. */
+      /** Null if there is no quota. The percentage is null then, too. */
       readonly quotaCredits: number | null;
       readonly percent: number | null;
       readonly level: 'ok' | 'warn' | 'over';
@@ -57,18 +57,18 @@ export type CreditUsage =
 export const loginRequests = {
   start: pageRequest<[], Acknowledgement>('login:start', 'login-page', 0, { ok: false }),
   cancel: pageRequest<[], Acknowledgement>('login:cancel', 'login-page', 0, { ok: false }),
-  /** The link goes to the clipboard, never to the page. */
+  /** Copies the link to the clipboard. The page never gets it. */
   copyLink: pageRequest<[], Acknowledgement>('login:copy-link', 'login-page', 0, { ok: false }),
 } as const;
 
-/** Leaving the account is answered before it is done: the page that follows tells the outcome. */
+/** Signing out is acknowledged before it is complete. The next page shows the result. */
 export const sessionRequests = {
   state: pageRequest<[], SessionSnapshot>('session:state', 'main-window'),
   signOut: pageRequest<[], Acknowledgement>('session:sign-out', 'main-window'),
   eraseLocalData: pageRequest<[], Acknowledgement>('session:erase-local-data', 'main-window'),
 } as const;
 
-/** The page then asks for the state again. */
+/** Tells pages to request the state again. */
 export const sessionChanged = pagePush('session:changed');
 
 export const gatewayStatusRequests = {
@@ -80,5 +80,5 @@ export const creditUsageRequests = {
   read: pageRequest<[], CreditUsage>('credit-usage:read', 'main-window'),
 } as const;
 
-/** The page then reads the usage again. */
+/** Tells pages to read the credit usage again. */
 export const creditUsageChanged = pagePush('credit-usage:changed');

@@ -5,25 +5,31 @@ import { CLOUD_SPACE_LOCAL_FOLDER, MY_FILES_COPY_PREFIX } from '../common/agent-
 import { removeMovedTree, removeTree, unlessMissing } from '../common/files.ts';
 import { settleAll } from '../common/wait.ts';
 
-/** Backups and half-done imports of the home lie beside it, and hold the same conversations. */
+/**
+ * Suffixes of backups, unfinished imports and damaged homes next to the home. They contain the same
+ * conversations.
+ */
 const COPIES = /^\.(pre-.*|import-tmp|import-discarded-.*|damaged-.*)$/;
-/** On a disk of the person's own, where only what has exactly such a name is ours. */
+/**
+ * If the user has moved the home to another disk, other files there belong to them. So only exact
+ * names are deleted.
+ */
 const MOVED_COPIES = /^\.(pre-\d+\.\d+\.\d+(\.partial)?|import-tmp|import-discarded-\d+)$/;
 const MY_FILES_COPY = new RegExp(`^${MY_FILES_COPY_PREFIX}\\w{6}$`);
-/** What is being deleted. */
+/** Suffix of homes that are being deleted. */
 const DOOMED = /^\.erased-/;
 
-/** Deletes the harness home and every copy of it; one that cannot be deleted spares no other. */
+/** Deletes the harness home and all its copies. If one cannot be deleted, the others still are. */
 export async function eraseHarnessData(harnessHome: string): Promise<void> {
   const found = await besideHome(harnessHome, (suffix) => suffix === '' || COPIES.test(suffix));
   await Promise.all(found.map((path) => setAside(path, `${harnessHome}.erased-${randomUUID()}`)));
-  // What could not be set aside goes where it is.
+  // Those that could not be renamed are deleted in place.
   await settleAll([resumeErasing(harnessHome), ...found.map(eraseHome)]);
 }
 
 /**
- * Deletes the copies of cloud files in the folder that the harness works in: the next person's agent
- * would find them there. What else lies there is somebody's own work, and stays.
+ * Deletes copies of cloud files from the harness's working folder, where the next user's agent
+ * would find them. All other files there stay, because they are somebody's work.
  */
 export async function eraseCloudFileCopies(launchRoot: string): Promise<void> {
   const names = (await unlessMissing(readdir(launchRoot))) ?? [];
@@ -33,7 +39,7 @@ export async function eraseCloudFileCopies(launchRoot: string): Promise<void> {
   await settleAll(copies.map((name) => removeTree(join(launchRoot, name))));
 }
 
-/** Deletes what is left when the app has ended in the middle of it. */
+/** Deletes what remains if the app was ended during `eraseHarnessData`. */
 export async function resumeErasing(harnessHome: string): Promise<void> {
   const left = await besideHome(harnessHome, (suffix) => DOOMED.test(suffix));
   await settleAll(left.map(eraseHome));
@@ -50,12 +56,12 @@ async function besideHome(
     .map((entry) => join(folder, entry));
 }
 
-/** Nothing may take half a home for one. */
+/** Renames a home before it is deleted, so that nobody uses it while it is incomplete. */
 async function setAside(path: string, aside: string): Promise<void> {
   await rename(path, aside).catch(() => undefined);
 }
 
-/** A person may have moved the home to another disk, where its copies lie beside it. */
+/** The user may have moved the home to another disk. Its copies are next to it there. */
 async function eraseHome(path: string): Promise<void> {
   const isLink = (await unlessMissing(lstat(path)))?.isSymbolicLink();
   const target = isLink && (await unlessMissing(realpath(path)));

@@ -16,7 +16,9 @@ import { sessionSnapshot } from './session-snapshot.ts';
 import type { SignInGate } from './sign-in-gate.ts';
 import type { SignOut, SignOutGesture } from './sign-out.ts';
 
-/** Answers what pages ask of the account, and tells them when the session changed. */
+/**
+ * Handles the requests of pages about the account, and tells pages when the session has changed.
+ */
 export function registerAccountRequests(options: {
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
@@ -46,7 +48,7 @@ export function registerAccountRequests(options: {
     try {
       await options.clipboard.writeText(state.authorizeUrl);
     } catch {
-      // Without the error's own words: they may hold the link.
+      // The error is not logged, because its message may contain the link.
       log('[desktop] sign-in gate: the sign-in link could not be copied');
       return { ok: false };
     }

@@ -116,12 +116,12 @@ async function encode(form: FormData): Promise<EncodedForm> {
   return { type: response.headers.get('content-type') ?? '', bytes: await response.bytes() };
 }
 
-/** Those that are undefined are left out. */
+/** Members that are undefined are left out. */
 export type QueryParameters = Readonly<Record<string, string | number | undefined>>;
 
 /**
- * The path of an address, each part encoded. Nothing when one of them cannot be written, or would lead
- * elsewhere: by "..", a request to delete an entry would go to the list of them.
+ * Encodes each segment of a path. Returns undefined if one of them cannot be part of a URL, or
+ * would change the path: with "..", a request to delete one entry would go to the whole list.
  */
 export function encodePath(
   parts: readonly string[],
@@ -159,14 +159,14 @@ export interface BoundedRequest {
   readonly accessToken?: string | undefined;
   /** Sent as JSON. */
   readonly body?: Readonly<Record<string, unknown>> | readonly unknown[] | undefined;
-  /** Sent in place of it. */
+  /** Sent instead of `body`. */
   readonly form?: EncodedForm;
-  /** Of the answer, when it may be longer than 32 MiB. */
+  /** Size limit for the response. Default: 32 MiB. */
   readonly maxBytes?: number | undefined;
   readonly signal?: AbortSignal | undefined;
 }
 
-/** With the boundary between its fields, which stands in its type as well. */
+/** Encoded form data. The type contains the boundary between the fields. */
 interface EncodedForm {
   readonly type: string;
   readonly bytes: Uint8Array;
@@ -185,7 +185,7 @@ export type BoundedAnswer =
       readonly cause: unknown;
       readonly durationMs: number;
     }
-  /** No connection, or the caller's own abort. */
+  /** There was no connection, or the caller aborted the request. */
   | {
       readonly kind: 'unreachable';
       readonly reason: string;
@@ -197,7 +197,7 @@ export function endpoint(origin: string, path: string): string {
   return `${withoutTrailingSlashes(origin)}${path}`;
 }
 
-/** One request of JSON for JSON. The time-out also covers the reading of the body. */
+/** Sends one JSON request. The timeout includes reading the response body. Never rejects. */
 export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswer> {
   const { request, url, method, timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS } = options;
   const { accessToken, body, maxBytes, signal } = options;
@@ -274,16 +274,19 @@ export interface AuthorizedExchange<Answer> {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken'>;
   readonly stillCurrent: () => boolean;
   readonly send: (accessToken: string) => Promise<Answer>;
-  /** Whether the server refused the token. */
+  /** Returns true if the server refused the token. */
   readonly unauthorized: (answer: Answer) => boolean;
-  /** Frees an answer that nobody will read. */
+  /** Frees a response that nobody will read. */
   readonly release?: (answer: Answer) => void;
 }
 
 export type AuthorizedResult<Answer> =
   { readonly kind: 'signed-out' } | { readonly kind: 'answered'; readonly answer: Answer };
 
-/** Sends with the person's token, and once more with a new one when the server refuses it. */
+/**
+ * Sends a request with the user's access token. If the server refuses it, tries once more with a
+ * new one.
+ */
 export async function sendAuthorized<Answer>(
   exchange: AuthorizedExchange<Answer>,
 ): Promise<AuthorizedResult<Answer>> {

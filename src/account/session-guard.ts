@@ -3,13 +3,14 @@ import type { Log } from '../common/log.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 import type { SessionManager, SignedOutReason } from './session.ts';
 
-/** Takes the person back to the sign-in page when the session ends while the app is open. */
+/** Returns to the sign-in page if the session ends while the app is open. */
 export interface SessionGuard {
-  /** The first check, begun at the start. */
+  /** Resolves after the first check, which begins at the start. */
   readonly verified: Promise<void>;
   /**
-   * Makes sure that somebody is still signed in; never fails. Called at every focus of a window and
-   * at the end of every sign-out, and settles after the return to the sign-in page, if there is one.
+   * Checks that the user is still signed in. Call when a window gets the focus, and after each
+   * sign-out. If the session has ended, resolves after the return to the sign-in page. Never
+   * rejects.
    */
   revalidate(): Promise<void>;
   stop(): void;
@@ -17,7 +18,7 @@ export interface SessionGuard {
 
 export interface SessionGuardOptions {
   readonly session: SessionManager;
-  /** The wall is down, and neither a quit nor a sign-out by the person runs. */
+  /** Returns true if the user has entered the app, and is neither signing out nor quitting. */
   readonly isAdmitted: () => boolean;
   readonly steps: {
     readonly raiseWall: () => void;
@@ -32,7 +33,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   let stopped = false;
   let ending: Promise<void> | undefined;
 
-  /** Why nobody is signed in although the app is open; nothing while all is well. */
+  /** Returns why the session has ended while the app is open. Undefined if it has not. */
   function endedInside(): SignedOutReason | undefined {
     const state = session.getState();
     return !stopped && isAdmitted() && state.status === 'signed-out' ? state.reason : undefined;
@@ -44,8 +45,8 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   }
 
   /**
-   * Returning lasts until somebody is let in again. A session that ends in that very moment is
-   * noticed here.
+   * Returning to the sign-in page lasts until the next sign-in. The loop covers a session that ends
+   * at that very moment.
    */
   async function endStay(first: SignedOutReason): Promise<void> {
     for (let reason: SignedOutReason | undefined = first; reason; reason = endedInside()) {
@@ -74,7 +75,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   }
 
   const unsubscribe = session.subscribe((state) => {
-    // A person who signs out has steps of their own.
+    // `SignOut` handles a sign-out by the user.
     if (state.status === 'signed-out' && state.reason !== 'signed-out') noticeEnd();
   });
 
@@ -88,7 +89,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   });
 }
 
-/** Until the guard stands: a session that ends while the app starts leads to the sign-in page. */
+/** Raises the sign-in wall if the session ends during startup, before there is a `SessionGuard`. */
 export function watchSessionDuringBoot(options: {
   readonly session: SessionManager;
   readonly raiseWall: () => void;

@@ -1,22 +1,24 @@
 import { describeError } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 
-/** What belongs to the person who is signed in, and follows them in and out. */
+/** Called at sign-in and sign-out, for everything that belongs to the signed-in user. */
 export interface SessionListener {
-  /** What it does at a sign-out, as the log calls it: "clearing connector credentials". */
+  /** Describes the part of the sign-out in the log, such as "clearing connector credentials". */
   readonly signOutStep: string;
-  /** Somebody was let in by the sign-in page. Not waited for: what fails is told in the log. */
+  /** Called after sign-in. Not awaited: errors are only logged. */
   onSignIn?(): Promise<void>;
-  /** Somebody signs out, and can still be recognised by the servers. */
+  /** Called while the user signs out, when servers still accept their access token. */
   onSigningOut?(): Promise<void>;
-  /** They have signed out. */
+  /** Called after the user has signed out. */
   onSignedOut?(): Promise<void>;
 }
 
 export interface SessionListeners {
   add(listener: SessionListener): void;
   signedIn(): void;
-  /** Settles when each has done its part. What fails is told in the log, and keeps no other back. */
+  /**
+   * Resolves when all listeners have finished. Errors are logged, and do not stop other listeners.
+   */
   signingOut(): Promise<void>;
   signedOut(): Promise<void>;
 }

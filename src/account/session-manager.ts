@@ -24,8 +24,8 @@ export interface SessionManagerOptions {
   /** Opens a web address in the system browser. */
   readonly openExternal?: (address: string) => Promise<void>;
   /**
-   * Gets what the app should not end over: a renewal may already have spent the stored token, and
-   * the server may not have heard yet that somebody has signed out.
+   * Gets work that must finish before the app quits: a renewal may already have invalidated the
+   * stored token, or the server may not know yet that the user has signed out.
    */
   readonly track: BackgroundWork['track'];
   readonly log: Log;
@@ -33,17 +33,20 @@ export interface SessionManagerOptions {
   readonly wait?: Wait;
 }
 
-/** A token this close to its end is renewed before it is sent. */
+/** Tokens that expire this soon are renewed before they are sent. */
 const REFRESH_SKEW_MS = 60_000;
 const RENEWAL_PATIENCE_MS = 20_000;
 const LOGIN_TIMEOUT_MS = 15 * 60_000;
-/** Between two questions for a person's profile: every request for a token would ask one. */
+/**
+ * Minimum time between two requests for the user's profile. Otherwise, every request for a token
+ * would send one.
+ */
 const PROFILE_PAUSE_MS = 60_000;
 
 /**
- * A session begins and ends in one synchronous step, for every caller at once. Whatever waits for
- * the network looks, when its answer comes, whether the sign-in or the session that it served still
- * stands; if not, it revokes what it obtained and changes nothing.
+ * Creates the session manager. A session begins and ends synchronously, for all callers at once.
+ * Code that waits for the network checks afterwards whether its sign-in or session is still the
+ * current one. If not, it revokes the tokens that it got, and changes nothing.
  */
 export function createSessionManager(options: SessionManagerOptions): SessionManager {
   const { client, openExternal, track, now = Date.now, wait = realWait } = options;
@@ -53,7 +56,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     log(`session listener failed: ${describeError(error)}`),
   );
 
-  /** Raised whenever a session begins or ends. */
+  /** Increases whenever a session begins or ends. */
   let generation = 0;
   let renewal: Renewal | undefined;
   let newestLogin: Login | undefined;
@@ -65,7 +68,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     current.set(signedIn(session));
   }
 
-  /** Answers what kept the stored session from being deleted, if anything did. */
+  /** Returns the error if the stored session could not be deleted. */
   function endSession(reason: SignedOutReason): unknown {
     generation += 1;
     let failure: unknown;
@@ -167,7 +170,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     }
   }
 
-  /** An overtaken sign-in leaves the state to the newer one. */
+  /** If a newer sign-in has begun, the state belongs to that one. */
   function loginEnded(login: Login): void {
     if (newestLogin !== login) return;
     newestLogin = undefined;
@@ -181,7 +184,10 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     await newestLogin?.completed;
   }
 
-  /** What is stored for whoever is signed in. A session that vanished from the disk has ended. */
+  /**
+   * Returns the stored session of the signed-in user. If it has disappeared from the disk, the
+   * session ends.
+   */
   function liveSession(): (AuthRecord & { readonly refreshToken: string }) | undefined {
     if (current.get().status !== 'signed-in') return undefined;
     const stored = record.read();
@@ -201,7 +207,10 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     return token;
   }
 
-  /** The sign-in may not have got to know whose it is, and connectors, databases and rules ask for that. */
+  /**
+   * If the server could not name the user during sign-in, asks again. Connectors, databases and
+   * rules need the user's id.
+   */
   async function learnUser(accessToken: string): Promise<void> {
     if (now() < nextProfileAt) return;
     nextProfileAt = now() + PROFILE_PAUSE_MS;
@@ -212,7 +221,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     current.set(signedIn(record.read()));
   }
 
-  /** One renewal for all who ask while it runs, but never across two sessions. */
+  /** All callers share one running renewal, but never that of another session. */
   function renewOnce(refreshToken: string): Promise<string | null> {
     if (renewal?.generation !== generation) {
       const renewed = track(renew(refreshToken)).finally(() => {
@@ -224,7 +233,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     return renewal.token;
   }
 
-  /** Nobody waits for long, but the new token counts however late it comes. */
+  /** Returns the stored token after a timeout. The new one is still used when it arrives. */
   async function inTime(renewed: Promise<string | null>): Promise<string | null> {
     const served = generation;
     const { promise: stored, resolve } = Promise.withResolvers<string | null>();
@@ -264,7 +273,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     return tokens.accessToken;
   }
 
-  /** The server may take its time to hear of it, and nobody waits for that. */
+  /** Does not wait for the server. */
   function revoke(refreshToken: string, describeFailure: (code: string) => string): void {
     const revoked = client.revoke({ refreshToken });
     void track(revoked.catch((error) => log(describeFailure(describeAuthFailure(error).code))));
@@ -316,7 +325,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
 
 interface Login {
   readonly abort: AbortController;
-  /** Absent until its page can be opened. */
+  /** Undefined until the browser can be opened. */
   completed: Promise<LoginOutcome> | undefined;
 }
 
@@ -325,7 +334,10 @@ interface Renewal {
   readonly token: Promise<string | null>;
 }
 
-/** A new flow that has expired already tells of a wrong clock here; the server ends it in time. */
+/**
+ * If a new flow seems to have expired already, the clock of this computer is wrong. The server ends
+ * the flow in time.
+ */
 function deadlineOf({ expiresAt }: DesktopLoginFlow, now: number): number {
   const longest = now + LOGIN_TIMEOUT_MS;
   return expiresAt !== undefined && expiresAt > now ? Math.min(expiresAt, longest) : longest;

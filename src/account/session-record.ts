@@ -3,15 +3,14 @@ import type { Log } from '../common/log.ts';
 import type { AuthRecord, AuthStore } from './auth-store.ts';
 
 /**
- * The stored session, carried through a store that fails for a while. What the store did not take
- * is kept here and written at the next chance; while the file cannot be read, the last known record
- * stands in for it.
+ * Keeps the stored session while the store does not work. Changes that could not be written are
+ * kept in memory and written later. If the file cannot be read, the last known record is used.
  */
 export interface SessionRecord {
   read(): AuthRecord;
-  /** Puts a new session in the place of whatever was there. Throws when it could not be stored. */
+  /** Replaces the stored session. Throws if the new one could not be stored. */
   replace(session: Required<AuthRecord>): void;
-  /** Never fails: a refresh token that was exchanged for this one is already worthless. */
+  /** Never throws, because the former refresh token is already invalid. */
   change(changes: AuthRecord): void;
   clear(): void;
 }

@@ -7,13 +7,13 @@ export interface SessionUser {
 }
 
 export type SignedOutReason =
-  /** Nothing is stored, or a sign-in ended without signing in. */
+  /** Nothing is stored, or a sign-in was not completed. */
   | 'no-session'
-  /** The person signed out. */
+  /** The user signed out. */
   | 'signed-out'
   /** The auth server refused the refresh token. */
   | 'session-expired'
-  /** A stored session from before sessions were bound to an organization. */
+  /** The stored session is from a version without organizations. */
   | 'organization-required';
 
 export type SessionState =
@@ -46,15 +46,15 @@ export interface SignedInState {
 export interface LoginAttempt {
   readonly authorizeUrl: string;
   readonly expiresAt: number;
-  /** Whether the system's browser took the address. Never fails. */
+  /** Resolves to false if the system browser could not be opened. Never rejects. */
   readonly browserOpened: Promise<boolean>;
-  /** Never fails. */
+  /** Never rejects. */
   readonly completed: Promise<LoginOutcome>;
 }
 
 export type LoginOutcome =
   | { readonly kind: 'signed-in'; readonly user: SessionUser | undefined }
-  /** The stored session can be read again. */
+  /** The keychain is unlocked, so the stored session can be read again. */
   | { readonly kind: 'restored' }
   | { readonly kind: 'cancelled' }
   | {
@@ -66,41 +66,42 @@ export type LoginOutcome =
         | 'consumed'
         | 'invalid-flow'
         | 'timeout';
-      /** The server's denial code, with "denied" alone. */
+      /** The server's error code, only for "denied". */
       readonly detail?: string;
     }
   | { readonly kind: 'failed'; readonly code: string; readonly message: string }
-  /** Signed in at the server, which was told to forget it. */
+  /** The user has signed in, but the session could not be stored, so it was revoked. */
   | { readonly kind: 'not-stored'; readonly message: string }
   | { readonly kind: 'no-organization' }
   | { readonly kind: 'multiple-organizations'; readonly count: number };
 
-/** The one source of who is signed in on this computer. */
+/** Knows who is signed in on this computer. Nothing else does. */
 export interface SessionManager {
   getState(): SessionState;
   /**
-   * Whether a session is stored that cannot be read now, because the secret store is locked for example.
-   * Nobody is signed in then, but nothing of theirs may go either.
+   * Returns true if there is a stored session that cannot be read now, for example because the
+   * keychain is locked. Nobody is signed in then, but the user's data must stay.
    */
   isUnreadable(): boolean;
   getOrganizationId(): string | null;
   subscribe(listener: (state: SessionState) => void): Unsubscribe;
-  /** Sets the state from what is stored, without any network request. */
+  /** Sets the state from the stored session, without any network request. */
   restore(): SessionState;
   /**
-   * Rejects when it cannot begin: with an `AuthStoreError` when no session could be stored. Who has only
-   * had to unlock the secret store is signed in again, without the browser.
+   * Rejects if the sign-in cannot begin, with an `AuthStoreError` if the session could not be
+   * stored. If unlocking the keychain makes a stored session readable, the user is signed in
+   * without the browser.
    */
   startLogin(): Promise<LoginAttempt>;
   cancelLogin(): Promise<void>;
-  /** A token to send now, or null when nobody is signed in. */
+  /** Returns a valid access token, or null if nobody is signed in. */
   getAccessToken(): Promise<string | null>;
-  /** After the server refused the token: a new one, whatever the old one's age. */
+  /** Returns a new access token. Call if a server has refused the current one. */
   refreshAccessToken(): Promise<string | null>;
   rememberWorkspace(slug: string, name: string): void;
   /**
-   * Ends all work for the user: the signal of the state aborts. Access tokens stay valid until
-   * `signOut`, so that servers can still be told.
+   * Aborts the signal of the signed-in state, which ends all work for the user. Access tokens stay
+   * valid until `signOut`, so that servers can still be told.
    */
   beginSignOut(): void;
   signOut(): Promise<void>;

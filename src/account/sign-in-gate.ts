@@ -13,20 +13,20 @@ import {
 import type { SignInWall } from './sign-in-wall.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
-/** What the main window shows while nobody is signed in, and the way from there into the app. */
+/** The sign-in page in the main window, and the way from there into the app. */
 export interface SignInGate {
   /**
-   * Settles when somebody is let in, or when the app quits. The harness may take its time after that,
-   * and their session can end meanwhile like any other. Joins a gate that is open.
+   * Resolves when the user has signed in, or when the app quits. Does not wait for the harness. If
+   * the gate is already open, resolves with it.
    */
   openSignInGate(options?: OpenSignInGateOptions): Promise<void>;
   resolveLoginAction(action: LoginAction): void;
 }
 
 export interface OpenSignInGateOptions {
-  /** Starts no harness behind the page. */
+  /** True to start no harness behind the page. */
   readonly afterSignOut?: boolean;
-  /** Absent: what the session's state has to say. */
+  /** Text on the sign-in page. Default: depends on the session's state. */
   readonly notice?: string | undefined;
 }
 
@@ -36,13 +36,16 @@ export interface SignInGateOptions {
   readonly checkWorkspace: (accessToken: string) => Promise<WorkspaceCheck>;
   readonly locale: () => Language;
   readonly quitting: () => boolean;
-  /** Asks a person who has used the harness without the app, and settles when that is decided. */
+  /**
+   * Asks users who have used the harness without the app about an import. Resolves when they have
+   * decided.
+   */
   readonly offerWebImport: () => Promise<unknown>;
-  /** Called when somebody is let in, before they see the app. */
+  /** Called after sign-in, before the user sees the app. */
   readonly onAdmitted: () => void;
-  /** Ends a pre-warmed harness too. */
+  /** Also ends a harness that was started behind the sign-in page. */
   readonly quit: () => void;
-  /** Ends the app, and starts it again. */
+  /** Ends the app and starts it again. */
   readonly restartApp: () => void;
   readonly reportError: (error: unknown) => void;
   readonly log: Log;
@@ -54,19 +57,19 @@ export interface SignInGateOptions {
     restart(): Promise<void>;
     snapshot(): HarnessSnapshot;
   };
-  /** While it is up, it keeps the window. */
+  /** While the startup failure page is visible, it keeps the window. */
   readonly failure: { readonly visible: boolean };
   readonly gateway: Pick<ModelGateway, 'refreshCatalog' | 'harnessNeedsRespawn'>;
 }
 
-/** What the main window has to do with the sign-in. */
+/** Main window operations that the sign-in needs. */
 export interface SignInWindow {
   showLogin(model: LoginViewModel): void;
-  /** The person is in, and what they get to see is not decided yet. */
+  /** Call after sign-in, while it is not decided what the user sees next. */
   showSplash(): void;
-  /** The sign-in has nothing to show any more: the agent has the window, or whatever else belongs there. */
+  /** Call when the sign-in no longer needs the window. */
   release(): void;
-  /** For a person who just signed in in the browser. */
+  /** Brings the window to the front after a sign-in in the browser. */
   summon(): void;
 }
 
@@ -84,7 +87,8 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     const opening = openings;
     windowClosed = false;
     try {
-      // Before the harness behind the page, whose files make its home look used.
+      // Before the harness starts behind the page, because it creates files that make its home look
+      // used.
       if (!afterSignOut) await options.offerWebImport();
       if (quitting()) return;
       const { kind } = await runSignInGate({
@@ -102,8 +106,8 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
         return;
       }
       if (kind === 'restored') {
-        // The browser under the app has begun without the key store, too. It would take the cookies of all
-        // websites for damaged, and delete them.
+        // The app's browser has also started without the keychain. It would treat the cookies of
+        // all websites as damaged, and delete them.
         window.showSplash();
         options.restartApp();
         return;
@@ -116,7 +120,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     window.showSplash();
     wall.admit();
     options.onAdmitted();
-    // The session may end, and the gate open again, while the harness is still on its way.
+    // While the harness starts, the session may end and the gate may open again.
     const stillInside = () => wall.admitted && opening === openings && !quitting();
     enterApp(stillInside)
       .catch(options.reportError)
@@ -133,18 +137,19 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
 
   async function enterApp(stillInside: () => boolean): Promise<void> {
     const failureShown = failure.visible;
-    // Asked meanwhile, so that a harness without models gives way before its page is seen.
+    // Both at the same time, so that a harness without models can be replaced before its page is
+    // visible.
     await Promise.all([gateway.refreshCatalog(), harness.takePrewarm()?.catch(() => {})]);
     if (!stillInside()) return;
 
-    // A harness gets its models at its start, and may have started before there were any.
+    // A harness gets its models at its start. It may have started before there were any.
     const { phase } = harness.snapshot();
     const outdated = gateway.harnessNeedsRespawn();
     if (failureShown && !(outdated && (phase === 'starting' || phase === 'ready'))) {
       log('[desktop] signed in while the startup failure page was up; it keeps the window');
     } else if (outdated || (phase !== 'ready' && phase !== 'failed')) {
       await harness.restart();
-      // That may have joined a launch from before.
+      // `restart` may have joined an earlier launch.
       if (stillInside() && gateway.harnessNeedsRespawn()) await harness.restart();
     }
   }
@@ -152,7 +157,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   async function showLogin(next: SignInPageState): Promise<LoginAction> {
     view = next;
     if (windowClosed) return { type: 'closed' };
-    // Before the drawing: a person may be quicker than the end of the page's load.
+    // Before the page is drawn, because the user may click before it has finished loading.
     const { promise, resolve } = Promise.withResolvers<LoginAction>();
     answer = resolve;
     if (failure.visible) {
@@ -171,7 +176,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     },
     resolveLoginAction(action) {
       if (action.type === 'closed') {
-        // Remembered: the gate may be asking the auth server for a sign-in, and wait for no action.
+        // Remembered, because the gate may be waiting for the auth server and not for an action.
         windowClosed = true;
         void session.cancelLogin();
       } else if (!offers(view, action)) return;
@@ -182,7 +187,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   });
 }
 
-/** A late click on the page before this one means nothing on this one. */
+/** Returns false for a late click on the previous page. */
 function offers(view: SignInPageState | undefined, { type }: LoginAction): boolean {
   const runs = view?.stage === 'waiting' || view?.stage === 'unopened';
   return view !== undefined && (type === 'cancel') === runs;

@@ -7,12 +7,12 @@ import type { LoginOutcome, SessionManager } from './session.ts';
 import { type LoginNotice, type LoginStage, loginNotice } from './sign-in-page.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
-/** What a person does on the sign-in page, or with its window. */
+/** An action of the user on the sign-in page or its window. */
 export interface LoginAction {
   readonly type: 'start' | 'cancel' | 'closed';
 }
 
-/** What the sign-in page shows now. A notice is shown once. */
+/** What the sign-in page shows. A notice is shown only once. */
 export interface SignInPageState {
   readonly stage: LoginStage;
   readonly notice?: string | undefined;
@@ -20,7 +20,7 @@ export interface SignInPageState {
 
 export interface SignInLoopOptions {
   readonly session: SessionManager;
-  /** Shows the page; answers what the person does next. */
+  /** Shows the page. Resolves to the next action of the user. */
   readonly showGate: (view: SignInPageState) => Promise<LoginAction>;
   readonly checkWorkspace: (accessToken: string) => Promise<WorkspaceCheck>;
   readonly prewarmHarness: () => void;
@@ -30,13 +30,13 @@ export interface SignInLoopOptions {
   readonly log: Log;
 }
 
-/** How a sign-in in the browser ended. */
+/** Result of a sign-in in the browser. */
 type Verdict =
   | { readonly type: 'admitted'; readonly line: string; readonly workspace?: Workspace }
   | { readonly type: 'restored' }
   | { readonly type: 'refused'; readonly line: string; readonly notice?: LoginNotice };
 
-/** The system's browser does not open. Whoever takes the link to another one can still sign in. */
+/** The system browser could not be opened. The user can still open the link in another one. */
 interface Unopened {
   readonly type: 'unopened';
   readonly verdict: Promise<Verdict | LoginAction>;
@@ -48,8 +48,8 @@ interface Workspace {
 }
 
 /**
- * Offers the sign-in until somebody may enter the app, or the window is closed. "restored": the key store
- * has been unlocked, and with it the session that was there at the start.
+ * Shows the sign-in page until the user has signed in, or the window is closed. "restored" means
+ * that the keychain was unlocked, and the session from the last start can be read again.
  */
 export async function runSignInGate(
   options: SignInLoopOptions,
@@ -108,7 +108,7 @@ export async function runSignInGate(
     if (signIn) await cancelLogin();
   }
 
-  /** Changes nothing, so that a person can turn away while the server is still being asked. */
+  /** Changes nothing, so that the user can cancel while the server is being asked. */
   async function judge(outcome: LoginOutcome): Promise<Verdict | LoginAction> {
     switch (outcome.kind) {
       case 'cancelled':
@@ -173,7 +173,7 @@ export async function runSignInGate(
     await attempt('could not stop the sign-in poll', session.cancelLogin());
   }
 
-  /** Nobody stays signed in behind the sign-in page. */
+  /** Nobody may stay signed in behind the sign-in page. */
   async function endSession(): Promise<void> {
     if (session.getState().status !== 'signed-in') return;
     await attempt('could not end the session', session.signOut());

@@ -3,34 +3,37 @@ import type { SignedOutReason } from './session.ts';
 import { loginNoticeTexts, loginPageTexts, loginStageTexts } from './texts.ts';
 
 export type LoginStage =
-  /** Nothing runs. */
+  /** No sign-in is running. */
   | 'start'
-  /** A sign-in runs in the browser. */
+  /** A sign-in is running in the browser. */
   | 'waiting'
-  /** One that the person has to take there: the system's browser could not be opened. */
+  /**
+   * A sign-in is running, but the system browser could not be opened. The user has to copy the
+   * link.
+   */
   | 'unopened'
-  /** The last attempt did not sign in. */
+  /** The last sign-in was not completed. */
   | 'failed';
 
 export type LoginNotice = keyof typeof loginNoticeTexts;
 
-/** What the sign-in page draws: every text of it in the person's language. */
+/** Content of the sign-in page, with all texts in the user's language. */
 export interface LoginViewModel {
   readonly locale: Language;
   readonly stage: LoginStage;
   readonly heading: string;
   readonly summary: string;
-  /** Empty while a sign-in runs, where the page has no such button. */
+  /** Empty while a sign-in is running, because the page then has no such button. */
   readonly primaryLabel: string;
   readonly primaryBusyLabel: string;
   readonly cancelLabel: string;
-  /** Empty while none runs. */
+  /** Empty unless a sign-in is running. */
   readonly copyLinkLabel: string;
   readonly copiedNotice: string;
   readonly copyFailedNotice: string;
-  /** Shown when the page finds no `ravkLogin`. */
+  /** Shown if the page has no global `ravkLogin`. */
   readonly bridgeMissingNotice: string;
-  /** Why the person is back on this page. */
+  /** Tells the user why they are back on this page. */
   readonly notice?: string;
 }
 
@@ -46,7 +49,7 @@ export function buildLoginViewModel(options: {
     stage,
     ...textsIn(loginPageTexts, locale),
     ...texts,
-    // A notice knows what happened; the summary only guesses.
+    // The notice gives the exact reason, and the summary only a general one.
     summary: stage === 'failed' && notice ? '' : texts.summary,
     ...(notice ? { notice } : {}),
   };
@@ -56,7 +59,7 @@ export function loginNotice(notice: LoginNotice, language: Language): string {
   return loginNoticeTexts[notice][language];
 }
 
-/** Nothing to say to somebody who signed out, or who was never signed in. */
+/** Returns undefined if the user signed out or was never signed in. */
 export function signedOutNotice(reason: SignedOutReason, language: Language): string | undefined {
   if (reason === 'no-session' || reason === 'signed-out') return undefined;
   return loginNotice(reason, language);

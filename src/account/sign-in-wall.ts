@@ -2,22 +2,22 @@ import type { Log } from '../common/log.ts';
 import { isOneOf } from '../common/records.ts';
 import { STARTUP_FAILURE_ACTIONS } from './channels.ts';
 
-/** What a caller shows at a door of the wall, to be let through with nobody signed in. */
+/** Allows a caller to pass the wall although nobody is signed in. */
 export interface SignInWallPass {
   readonly startupFailure: true;
   readonly action?: string;
 }
 
-/** The pass of the start-up failure page. */
+/** The pass for the startup failure page. */
 export const STARTUP_FAILURE_PAGE: SignInWallPass = Object.freeze({ startupFailure: true });
 
-/** Keeps the app from showing the agent to nobody. */
+/** Ensures that nobody can use the agent without signing in. */
 export interface SignInWall {
-  /** The wall is down: somebody is signed in. */
+  /** True if the user is signed in and has entered the app. */
   readonly admitted: boolean;
   admit(): void;
   raise(): void;
-  /** `door` says in a few words what the caller wants to do, such as "start Harness". */
+  /** `door` describes what the caller wants to do, such as "start Harness". */
   allows(door: string, pass?: SignInWallPass): boolean;
 }
 
@@ -56,7 +56,7 @@ export function createSignInWall(options: {
   });
 }
 
-/** What follows an action's colon may be anything, a secret too. */
+/** Hides what follows the colon, because it may be a secret. */
 function withoutArgument(action: string): string {
   return action.replace(/:.*/s, ':…');
 }

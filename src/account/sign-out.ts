@@ -10,15 +10,15 @@ import type { OpenSignInGateOptions } from './sign-in-gate.ts';
 import type { SignInWall } from './sign-in-wall.ts';
 import { eraseFailedTexts, eraseTexts, signOutTexts } from './texts.ts';
 
-/** "erase" also deletes everything that the harness keeps on this computer. */
+/** "erase" also deletes all data of the harness on this computer. */
 export type SignOutGesture = 'sign-out' | 'erase';
 
 export interface SignOut {
-  /** From the question until the sign-in page that follows has done its work. */
+  /** True from the question to the user until the following sign-in page is done. */
   readonly running: boolean;
-  /** Asks first. Never fails: a failure is shown to the person. */
+  /** Asks the user to confirm first. Never rejects: errors are shown to the user. */
   signOutAndReturnToGate(gesture?: SignOutGesture): Promise<void>;
-  /** Settles when all that somebody has confirmed is done: the app may not end over it. */
+  /** Resolves when a confirmed sign-out is complete. The app must not quit before. */
   waitUntilFinished(): Promise<void>;
 }
 
@@ -28,11 +28,14 @@ export interface SignOutOptions {
   readonly locale: () => Language;
   readonly quitting: () => boolean;
   readonly harnessHome: string;
-  /** Where the harness works. */
+  /** The harness's working folder. */
   readonly launchRoot: string;
   readonly log: Log;
 
-  /** Owned by the main window when there is one; answers the chosen button's index. */
+  /**
+   * Shows a message, on top of the main window if there is one. Resolves to the index of the chosen
+   * button.
+   */
   readonly showMessage: (message: MessageOptions) => Promise<number>;
   readonly showUnexpectedError: (error: unknown) => void;
 
@@ -40,19 +43,19 @@ export interface SignOutOptions {
   readonly stopHarnessBehindTheWall: () => Promise<void>;
   readonly sessionListeners: Pick<SessionListeners, 'signingOut' | 'signedOut'>;
   /**
-   * Forgets what the pages stored, and refuses their further changes until the next launch:
-   * nothing may write into the home that is being deleted.
+   * Deletes what pages have stored, and refuses further changes until the next launch. Nothing may
+   * write to the home while it is being deleted.
    */
   readonly erasePageStorage: () => Promise<void>;
   readonly openSignInGate: (options: OpenSignInGateOptions) => Promise<void>;
-  /** Called when `running` has become false; the session may have ended meanwhile. */
+  /** Called when `running` has become false. The session may have ended in the meantime. */
   readonly onFinished: () => void;
 }
 
 export function createSignOut(options: SignOutOptions): SignOut {
   const { session, wall, locale, quitting, harnessHome, launchRoot, log } = options;
   let running = false;
-  /** From the answer to the question until nothing of the person is left. */
+  /** Set from the user's confirmation until nothing of theirs is left. */
   let leaving: PromiseWithResolvers<void> | undefined;
 
   return Object.freeze<SignOut>({
@@ -117,7 +120,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
         eraseCloudFileCopies(launchRoot),
       ]);
     } catch (error) {
-      // The sign-in page that comes next would otherwise look as if everything were gone.
+      // Otherwise, the sign-in page would make the user believe that everything is deleted.
       void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});
       throw error;
     }
@@ -139,7 +142,7 @@ export interface SignOutSteps {
 export type SignOutResult =
   { readonly kind: 'cancelled' } | { readonly kind: 'signed-out'; readonly erased: boolean };
 
-/** No step that fails keeps the next ones from running: the person wants to be gone. */
+/** If a step fails, the next ones still run, because the user wants to be signed out. */
 export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
   const request = await steps.confirm();
   if (request === 'cancel') return { kind: 'cancelled' };
@@ -176,7 +179,7 @@ function signOutConfirmation(language: Language): MessageOptions {
   return { title, message, detail, buttons, defaultIndex: CONFIRM, cancelIndex: CANCEL };
 }
 
-/** Here the Return key cancels: what is erased is gone. */
+/** The Return key cancels here, because erased data cannot be restored. */
 function eraseLocalDataConfirmation(language: Language, harnessHome: string): MessageOptions {
   const texts = textsIn(eraseTexts, language);
   const paragraphs = [texts.whatIsDeleted, texts.noWayBack, texts.nextSignIn];

@@ -10,7 +10,7 @@ export const SIGNED_IN: SignedInState = {
   signal: new AbortController().signal,
 };
 
-/** For tests: a session that changes only when the test says so. */
+/** Creates a session for tests, which changes only when the test says so. */
 export function createScriptedSession(first: NextSessionState) {
   const current = createSessionState((error) => {
     throw error;
@@ -50,7 +50,7 @@ export function createScriptedSession(first: NextSessionState) {
     },
   };
 
-  /** What the browser sign-in comes to. */
+  /** Completes the sign-in in the browser with this result. */
   function finishLogin(outcome: LoginOutcome): void {
     const signedIn = ['signed-in', 'restored'].includes(outcome.kind);
     change(signedIn ? SIGNED_IN : { status: 'signed-out', reason: 'no-session' });

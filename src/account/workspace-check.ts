@@ -4,19 +4,19 @@ import type { NetworkRequest } from '../platform/platform.ts';
 import { endpoint, sendBounded } from './server-requests.ts';
 import type { SessionManager, SessionState } from './session.ts';
 
-/** Whether the app server counts the account to a workspace. */
+/** Tells whether the account belongs to a workspace of the app server. */
 export type WorkspaceCheck =
   | { readonly kind: 'ok'; readonly slug: string; readonly name: string }
   | { readonly kind: 'not-invited' }
   | { readonly kind: 'profile-required' }
   /** The server refused the access token. */
   | { readonly kind: 'unauthorized' }
-  /** The server answered in a form that this version does not understand. */
+  /** The response has a format that this version does not understand. */
   | { readonly kind: 'refused'; readonly message: string }
-  /** No usable answer: the server is unreachable, slow or broken. */
+  /** There is no usable response: the server is unreachable, slow or broken. */
   | { readonly kind: 'failed'; readonly message: string };
 
-/** Never fails. */
+/** Never rejects. */
 export async function checkWorkspace(options: {
   readonly appOrigin: string;
   readonly accessToken: string;
@@ -36,7 +36,7 @@ export async function checkWorkspace(options: {
   }
 }
 
-/** The signed-in person's workspace as the server tells it now: since the sign-in it may have changed. */
+/** Returns the signed-in user's current workspace, which may have changed since the sign-in. */
 export async function fetchWorkspace(options: {
   readonly appOrigin: string;
   readonly session: Pick<SessionManager, 'getState' | 'getAccessToken' | 'rememberWorkspace'>;
@@ -51,7 +51,7 @@ export async function fetchWorkspace(options: {
   return check.kind === 'ok' ? check.slug : null;
 }
 
-/** Remembers a confirmed workspace, if whoever was signed in when it was asked for still is. */
+/** Saves a confirmed workspace, if the same user is still signed in as when it was requested. */
 export function keepWorkspaceAnswer(
   session: Pick<SessionManager, 'getState' | 'rememberWorkspace'>,
   asked: SessionState,
@@ -62,7 +62,7 @@ export function keepWorkspaceAnswer(
   if (asked.user?.id === now.user?.id) session.rememberWorkspace(check.slug, check.name);
 }
 
-/** The body's own word counts, whatever the status; the status alone only without one. */
+/** The kind in the body counts, whatever the status. Without one, the status counts. */
 function parseAnswer(status: number, body: string, url: string): WorkspaceCheck {
   const answer = parseJsonObject(body);
   switch (answer?.kind) {

@@ -14,39 +14,39 @@ import { forward, type RelayOptions } from './relay.ts';
 import { GATEWAY_ROUTES } from './routes.ts';
 
 /**
- * The harness's only way to the model gateway: a relay on this machine that puts the person's access
- * token in the place of its own local one. The harness never holds the person's.
+ * A local relay, through which alone the harness reaches the model gateway. It replaces its own
+ * local token by the user's access token, which the harness never gets.
  */
 export interface GatewayBroker {
-  /** Absent unless the relay runs. */
+  /** Undefined unless the relay is running. */
   readonly info: GatewayBrokerInfo | undefined;
-  /** As of the last pull that began, once it has finished. */
+  /** Models from the last completed refresh. */
   readonly models: readonly ModelProfile[];
   readonly catalogOutcome: CatalogOutcome;
-  /** Answers the new models. Never fails; without an answer there are none. */
+  /** Returns the new models. Never rejects. Without a response there are none. */
   refreshModelCatalog(): Promise<readonly ModelProfile[]>;
   /**
-   * For the end of a session: who has the old token, or a request under way, served somebody who is
-   * gone, and must not go on in the name of the next person.
+   * Call when a session ends. Also closes all connections: requests with the old token belong to
+   * the former user, and must not continue in the name of the next one.
    */
   renewLocalToken(): void;
-  /** Rejects when the relay cannot listen. */
+  /** Rejects if the relay cannot listen. */
   start(): Promise<GatewayBrokerInfo>;
-  /** Ends every request that is under way. */
+  /** Ends all running requests. */
   stop(): Promise<void>;
 }
 
 export interface GatewayBrokerInfo {
   readonly port: number;
   readonly usedPreferredPort: boolean;
-  /** New at every start, and whenever a session ends. */
+  /** Changes at every start, and whenever a session ends. */
   readonly localToken: string;
   readonly baseUrl: string;
 }
 
 export interface GatewayBrokerOptions extends RelayOptions, CatalogOptions {
   readonly preferredPort: number;
-  /** The gateway has answered a request that may cost credits. */
+  /** Called when the gateway has responded to a request that may cost credits. */
   readonly onBilledRequestEnd: () => void;
 }
 
@@ -116,7 +116,7 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       const pull = fetchModelCatalog(options);
       latestPull = pull;
       const pulled = await pull;
-      // An earlier one that took longer may have asked for somebody who is gone.
+      // An earlier refresh that took longer may belong to a former user.
       if (latestPull === pull) catalog = pulled;
       return catalog.models;
     },

@@ -3,12 +3,12 @@ import type { LoopbackConnection } from '../../common/loopback.ts';
 export const THINKING_LEVELS = ['off', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const;
 export type ThinkingLevel = (typeof THINKING_LEVELS)[number];
 
-/** The gateway's word for each level that a model has; false when it has none. */
+/** The gateway's name for each level that the model supports. False if it supports none. */
 export type ReasoningEfforts = false | Readonly<Partial<Record<ThinkingLevel, string | null>>>;
 
 /**
- * One gateway model as the harness is told of it, whole, as JSON. The keys are written in this
- * order, because two lists are compared by their text; those without a value are left out there.
+ * A gateway model as the harness gets it, in JSON. Keep the order of the keys, because two lists
+ * are compared by their text.
  */
 export interface ModelProfile {
   readonly id: string;
@@ -21,7 +21,7 @@ export interface ModelProfile {
   readonly compat?: { readonly thinkingFormat: string } | undefined;
 }
 
-/** All that a harness learns of the gateway. The person's access token is never part of it. */
+/** All that a harness learns about the gateway. It never gets the user's access token. */
 export interface GatewayBrokerConnection extends LoopbackConnection {
   readonly models: readonly ModelProfile[];
 }

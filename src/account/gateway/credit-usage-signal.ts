@@ -1,9 +1,12 @@
 import type { Log } from '../../common/log.ts';
 import { throttle } from '../../common/throttle.ts';
 
-/** Tells the page to read the usage again: at once, and for a burst of requests once more at its end. */
+/**
+ * Tells pages to read the credit usage again. Throttled: the first request is announced at once,
+ * and later ones together.
+ */
 export interface CreditUsageChangeSignal {
-  /** The usage may have changed. */
+  /** Call when the credit usage may have changed. */
   note(): void;
   dispose(): void;
 }

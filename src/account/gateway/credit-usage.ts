@@ -6,15 +6,15 @@ import type { CreditUsage } from '../channels.ts';
 import { sendBounded } from '../server-requests.ts';
 import type { SessionManager } from '../session.ts';
 
-/** What the person has spent of this month's credits. Asks the gateway itself, not through the broker. */
+/** Reads the user's credit usage of the current month, directly from the gateway. */
 export interface CreditUsageReader {
-  /** Never fails. Who asks while a read runs gets its answer. */
+  /** Never rejects. If a read is already running, returns its result. */
   read(): Promise<CreditUsage>;
 }
 
 export interface CreditUsageOptions {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'subscribe'>;
-  /** Throws when the address that was chosen for this run cannot be meant. */
+  /** Throws if the address that was configured for this run is invalid. */
   readonly gatewayBaseUrl: () => string;
   readonly request: NetworkRequest;
   readonly log: Log;
@@ -32,7 +32,7 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
   let reading: Promise<CreditUsage> | undefined;
 
   session.subscribe(({ status }) => {
-    // The next person would get the answer that is still on its way.
+    // The next user must not get a response that was requested for this one.
     if (status === 'signed-out') reading = undefined;
   });
 
@@ -82,7 +82,7 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
   });
 }
 
-/** The gateway's answer as the page gets it; nothing for any other shape. */
+/** Converts the gateway's response for pages. Returns undefined if it is invalid. */
 export function parseCreditUsage(body: unknown): CreditUsage | undefined {
   if (!isRecord(body)) return undefined;
   const {
@@ -115,7 +115,10 @@ export function parseCreditUsage(body: unknown): CreditUsage | undefined {
   };
 }
 
-/** The whole part. Numbers alone would round 79.999… % up, and warn too early. */
+/**
+ * Rounds down with `BigInt`, because floating-point numbers would round 79.999… up to 80 and warn
+ * too early.
+ */
 function percentOf(settled: number, quota: number): number {
   return quota === 0 ? 100 : Number((BigInt(settled) * 100n) / BigInt(quota));
 }

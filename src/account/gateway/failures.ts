@@ -23,7 +23,7 @@ const PROVIDER_FAILURE_CODES = [
   'upstream_invalid_response',
   'upstream_stream_interrupted',
 ] as const;
-/** The provider refused the platform's own account. The person's sign-in is not at fault. */
+/** The model provider refused the credentials of the platform, not those of the user. */
 const UPSTREAM_KEY_REJECTED_CODE = 'upstream_key_rejected';
 const GATEWAY_REFUSAL_CODES = [
   'policy_snapshot_unavailable',
@@ -31,7 +31,10 @@ const GATEWAY_REFUSAL_CODES = [
   'auth_service_unavailable',
 ] as const;
 
-/** Answers with a refusal of the relay's own. The detail completes the sentence, if it needs one. */
+/**
+ * Sends an error of the relay itself. The detail is inserted into the text, if that has a place for
+ * it.
+ */
 export function sendBrokerError(
   response: ServerResponse,
   code: BrokerErrorCode,
@@ -42,7 +45,7 @@ export function sendBrokerError(
   sendErrorMessage(response, BROKER_ERROR_STATUS[code], code, sentence);
 }
 
-/** A text for the person, with a code for the program that shows it. */
+/** Sends a text for the user, with a code for the program that shows it. */
 export function sendErrorMessage(
   response: ServerResponse,
   status: number,
@@ -58,7 +61,10 @@ export function isRewordCandidate(status: number): boolean {
   return [429, 502, 503, 504].includes(status);
 }
 
-/** What a person is told of a candidate; nothing when the gateway's own answer says it best. */
+/**
+ * Returns a text for the user. Returns undefined if the gateway's own response explains the error
+ * better.
+ */
 export function gatewayFailureSentence(
   status: number,
   code: string | undefined,
@@ -78,7 +84,7 @@ function meaningOf(
   return isOneOf(GATEWAY_REFUSAL_CODES, code) ? 'gateway' : 'unknown';
 }
 
-/** The code in an error answer of the gateway, when the body is one. */
+/** Returns the error code in the gateway's response, or undefined if there is none. */
 export function gatewayErrorCode(body: string): string | undefined {
   const error = parseJsonObject(body)?.error;
   const code = isRecord(error) ? error.code : undefined;

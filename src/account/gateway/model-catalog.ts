@@ -16,7 +16,7 @@ export type CatalogOutcome =
   | { readonly kind: 'not-pulled' }
   | { readonly kind: 'signed-out' }
   | { readonly kind: 'unreachable' }
-  /** The person does not belong to the organization that the gateway serves. */
+  /** The user does not belong to the organization that the gateway serves. */
   | { readonly kind: 'not-member' }
   | { readonly kind: 'refused'; readonly status: number }
   | { readonly kind: 'empty' }
@@ -47,7 +47,7 @@ const THINKING_FORMATS = [
   'ant-ling',
 ] as const;
 
-/** Asks the gateway for the models of whoever is signed in. Never fails. */
+/** Requests the signed-in user's models from the gateway. Never rejects. */
 export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelCatalog> {
   const { gatewayBaseUrl, getAccessToken, log } = options;
   const { catalogTimeoutMs = DEFAULT_CATALOG_TIMEOUT_MS } = options;
@@ -111,7 +111,7 @@ export function toModelCatalog(body: unknown): readonly ModelProfile[] {
   );
 }
 
-/** Such a model reads images for a tool, and cannot hold a conversation. */
+/** Such a model only reads images for a tool, and cannot hold a conversation. */
 function isRecognitionOnly(purposes: unknown): boolean {
   if (!Array.isArray(purposes)) return false;
   const texts = purposes.filter((purpose) => typeof purpose === 'string');
@@ -138,7 +138,7 @@ function positiveInteger(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isInteger(value) && value > 0 ? value : undefined;
 }
 
-/** A model that can only be told not to think offers no choice. */
+/** Returns undefined if thinking can only be switched off, because there is nothing to choose. */
 function toReasoningEfforts(value: unknown): ReasoningEfforts | undefined {
   if (value === false) return false;
   if (!isRecord(value)) return undefined;

@@ -4,20 +4,23 @@ import type { GatewayBrokerConnection } from './connection.ts';
 import type { CatalogOutcome } from './model-catalog.ts';
 import { type StartGatewayBrokerOptions, startGatewayBroker } from './start-broker.ts';
 
-/** The app's one broker, and the one answer to whether the running harness has what it offers. */
+/** Owns the broker, and knows whether the running harness has the current models. */
 export interface ModelGateway {
-  /** How the latest attempt to get the models ended; nothing while no broker runs. */
+  /** How the last attempt to get the models ended. Undefined if no broker is running. */
   catalogOutcome(): CatalogOutcome | undefined;
-  /** Asks for the models of whoever is signed in. Starts the broker unless it runs. Never fails. */
+  /** Gets the signed-in user's models. Starts the broker if necessary. Never rejects. */
   refreshCatalog(): Promise<void>;
-  /** Where the broker listens, while it runs. */
+  /** Undefined unless the broker is running. */
   readonly server: LoopbackConnection | undefined;
   /**
-   * For a harness that starts now, and for nobody else: the running one counts as having it. Nothing when
-   * it could not use any model.
+   * Call only to start a harness, because the result is then remembered as that of the running one.
+   * Undefined if there are no models.
    */
   gatewayBrokerConnection(): GatewayBrokerConnection | undefined;
-  /** A harness that starts now would get something else than the latest one has got. */
+  /**
+   * Returns true if a harness that starts now would get another connection or other models than the
+   * running one.
+   */
   harnessNeedsRespawn(): boolean;
   stop(): Promise<void>;
 }
@@ -26,8 +29,8 @@ export function createModelGateway(options: StartGatewayBrokerOptions): ModelGat
   let broker: GatewayBroker | undefined;
   let starting: Promise<GatewayBroker | undefined> | undefined;
   /**
-   * What the latest harness got, as text. With the port and the token: to a harness that has others,
-   * the same models are of no use.
+   * The connection of the latest harness, as text. It includes port and token, because the same
+   * models are useless to a harness with an old port or token.
    */
   let spawnedConnection: string | undefined;
 

@@ -28,22 +28,26 @@ export interface RelayedRequest {
   readonly request: IncomingMessage;
   readonly response: ServerResponse;
   readonly path: string;
-  /** With its "?", or empty. */
+  /** Starts with "?", or is empty. */
   readonly query: string;
   readonly route: GatewayRoute;
 }
 
 const PASSED_RESPONSE_HEADERS = ['x-request-id', 'retry-after', 'x-zavro-charged-microcredits'];
-/** The gateway bills by this id, so it gets only what it would take for one. */
+/** The gateway bills by this id, so only ids that it accepts are passed on. */
 const REQUEST_ID = /^[a-zA-Z0-9][a-zA-Z0-9._:-]{0,127}$/;
 const GATEWAY_REQUEST_ID = /^[\w.:-]{1,128}$/;
-/** A failure is told with or without its reason. */
+/**
+ * Timeout for the body of an error response. Without the body, the error is reported without its
+ * reason.
+ */
 const FAILURE_BODY_MS = 10_000;
 const RECOGNITION_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
 /**
- * Passes a request on in the name of whoever is signed in, and the answer back as it comes. Only the
- * caller decides how long that may take. True when the gateway has answered.
+ * Forwards a request with the signed-in user's access token, and streams the response back. There
+ * is no timeout, because only the caller decides how long to wait. Returns true if the gateway has
+ * responded.
  */
 export async function forward(options: RelayOptions, relayed: RelayedRequest): Promise<boolean> {
   const { gatewayBaseUrl, locale, log } = options;
@@ -67,7 +71,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     sendBrokerError(response, code, locale(), detail);
   };
 
-  /** Apart, so that the body is forgotten while the answer goes on. */
+  /** A separate function, so that the request's body can be freed while the response continues. */
   async function ask(): Promise<IncomingMessage | undefined> {
     const body = method === 'POST' ? await readBody(request, { maxBytes: route.maxBodyBytes }) : [];
     if (typeof body === 'string') return refuse('request_too_large');
@@ -124,12 +128,12 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     ...passedHeaders(headers, 'content-type'),
     ...(headers['content-type']?.includes('text/event-stream') && { 'cache-control': 'no-store' }),
   });
-  // A model may think before its first word.
+  // Send the headers now, because a model may think for a while before its first word.
   response.flushHeaders();
   try {
     await pipeline(answer, response);
   } catch (error) {
-    // The caller's connection has broken too, or it would take half an answer for the whole.
+    // The caller's connection breaks, too. Otherwise it would take half a response for the whole.
     if (!caller.aborted) note(`stream ended early (${describeUpstreamFailure(error)})`, trace);
   }
   noteEnd(status, trace);
@@ -145,7 +149,7 @@ async function accessToken({ getAccessToken, log }: RelayOptions): Promise<strin
   }
 }
 
-/** All that the gateway gets to see of the caller's headers; the person's token comes to them. */
+/** Returns the only headers that the gateway gets, apart from the user's access token. */
 function gatewayHeaders(
   { method, headers }: IncomingMessage,
   body: readonly Buffer[],
@@ -166,7 +170,7 @@ function passedHeaders(answer: IncomingHttpHeaders, ...more: string[]): Outgoing
   return Object.fromEntries(names.map((name) => [name, answer[name]]));
 }
 
-/** Words at the end of a log line; none for an id that is missing or may not stand there. */
+/** Returns a text for the end of a log line. Empty if the id is missing or invalid. */
 function label(name: string, id: unknown, pattern: RegExp): string {
   return typeof id === 'string' && pattern.test(id) ? ` ${name}=${id}` : '';
 }

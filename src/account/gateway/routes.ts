@@ -1,11 +1,11 @@
-/** What the relay must know of one of the requests that it passes on. */
+/** How the relay handles one kind of request. */
 export interface GatewayRoute {
-  /** Larger bodies are refused. A GET has none. */
+  /** Larger bodies are refused. GET requests have none. */
   readonly maxBodyBytes: number;
-  /** Failures of the gateway reach the person, as sentences; elsewhere the agent reads them. */
+  /** True if errors are shown to the user, as sentences. Other errors are read by the agent. */
   readonly reword: boolean;
   readonly keepQuery: boolean;
-  /** An answer may cost the person credits. */
+  /** True if a response may cost the user credits. */
   readonly billed: boolean;
 }
 
@@ -34,7 +34,7 @@ const toolRoute = (maxBodyBytes: number): GatewayRoute => ({
   billed: true,
 });
 
-/** All that the relay passes on, by method and path. */
+/** All requests that the relay forwards, by method and path. */
 export const GATEWAY_ROUTES: ReadonlyMap<string, GatewayRoute> = new Map([
   ['POST /v1/chat/completions', MODEL_ROUTE],
   ['POST /v1/me/charges', ACCOUNT_ROUTE],

@@ -8,13 +8,13 @@ export interface StartGatewayBrokerOptions
   extends Pick<GatewayBrokerOptions, 'locale' | 'log' | 'onBilledRequestEnd'> {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken' | 'subscribe'>;
   readonly environment: Pick<Environment, 'gatewayUrl' | 'identity'>;
-  /** `ZAVRO_GATEWAY_URL`. */
+  /** Value of the environment variable `ZAVRO_GATEWAY_URL`. */
   readonly chosenGatewayUrl: string | undefined;
 }
 
 const DEFAULT_GATEWAY_BASE_URL = 'http://127.0.0.1:3100';
 
-/** Starts a broker and gets its first models. Nothing when it cannot start. */
+/** Starts a broker and gets its first models. Returns undefined if it cannot start. */
 export async function startGatewayBroker(
   options: StartGatewayBrokerOptions,
 ): Promise<GatewayBroker | undefined> {
@@ -44,7 +44,7 @@ export async function startGatewayBroker(
   }
 }
 
-/** The person's tokens go there, so an address that cannot be meant is refused, not guessed at. */
+/** Throws if the address is invalid, because the user's tokens are sent there. */
 export function gatewayBaseUrl(chosen: string | undefined, deployed: string | null): string {
   if (chosen !== undefined && !(URL.canParse(chosen) && isWebAddress(chosen))) {
     throw new Error(`ZAVRO_GATEWAY_URL is "${chosen}", which is no http or https address.`);

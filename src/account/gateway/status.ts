@@ -4,10 +4,10 @@ import type { GatewayRetryResult, GatewayStatus } from '../channels.ts';
 import type { CatalogOutcome } from './model-catalog.ts';
 import type { ModelGateway } from './model-gateway.ts';
 
-/** Tells the agent's page whether there are models, and tries again for a person who asks for it. */
+/** Tells the agent's page whether there are models, and tries again at the user's request. */
 export interface GatewayStatusService {
   read(): GatewayStatus;
-  /** Never fails. Who asks while a retry runs gets its answer. */
+  /** Never rejects. If a retry is already running, returns its result. */
   retry(): Promise<GatewayRetryResult>;
 }
 
@@ -40,7 +40,7 @@ export function createGatewayStatusService(options: GatewayStatusOptions): Gatew
     if (!restarting) {
       restarting = true;
       log('retry found models the running Harness does not have; restarting Harness');
-      // The page that asked goes with its harness, and has to get its answer before.
+      // The restart closes the page that sent the request, so respond first.
       setTimeout(() => void restart(), 0);
     }
     return { status, restarting: true };
@@ -67,7 +67,7 @@ export function createGatewayStatusService(options: GatewayStatusOptions): Gatew
   });
 }
 
-/** Without an outcome no broker runs. */
+/** If there is no outcome, no broker is running. */
 function gatewayStatusFromCatalog(outcome: CatalogOutcome | undefined): GatewayStatus {
   switch (outcome?.kind) {
     case 'ok':

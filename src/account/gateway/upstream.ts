@@ -5,7 +5,7 @@ import type { Log } from '../../common/log.ts';
 import { sendAuthorized } from '../server-requests.ts';
 import type { SessionManager } from '../session.ts';
 
-/** What it takes to ask the gateway in somebody's name. */
+/** What is needed to send requests to the gateway for the signed-in user. */
 export interface GatewayAccess
   extends Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken'> {
   readonly gatewayBaseUrl: string;
@@ -13,8 +13,9 @@ export interface GatewayAccess
 }
 
 /**
- * Asks in a person's name. A token that the gateway refuses is renewed once: after a sign-in by a
- * wrong clock it seems valid for hours too long. Nothing when the session has ended over it.
+ * Sends a request for the signed-in user. If the gateway refuses the access token, tries once more
+ * with a new one: after a sign-in with a wrong clock, a token seems valid for hours too long.
+ * Returns undefined if the session has ended.
  */
 export async function requestFromGateway(
   accessToken: string,
@@ -24,7 +25,7 @@ export async function requestFromGateway(
 ): Promise<IncomingMessage | undefined> {
   const result = await sendAuthorized({
     session: { getAccessToken: async () => accessToken, refreshAccessToken },
-    // An answer that is no longer wanted ends by the request's signal.
+    // The request's signal aborts if nobody wants the response any more.
     stillCurrent: () => true,
     send: (token) => {
       const headers = { ...request.headers, authorization: `Bearer ${token}` };
@@ -36,7 +37,7 @@ export async function requestFromGateway(
   return result.kind === 'answered' ? result.answer : undefined;
 }
 
-/** A few words that say why the gateway could not be asked. */
+/** Returns a short reason for a request that could not be sent. */
 export function describeUpstreamFailure(error: unknown): string {
   if (error instanceof Error && error.name === 'AbortError') return 'timed out';
   return errorCode(error) ?? describeError(error);
