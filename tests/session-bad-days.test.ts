@@ -40,7 +40,7 @@ test('neither lost servers nor a locked key store cost a person the session', as
   const opened = app.desktop.calls.length;
   app.start();
   await user.clicks('登录');
-  await user.sees('密钥存储已锁定或不可用');
+  await user.sees('系统密钥链已锁定或不可用');
   assert.deepEqual(app.desktop.calls.slice(opened), []);
   await app.quit();
   assert.ok(existsSync(files), 'Whoever cannot be recognised keeps their files.');

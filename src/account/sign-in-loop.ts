@@ -189,7 +189,7 @@ export async function runSignInGate(
 }
 
 function whyNotStarted(error: unknown): LoginNotice {
-  if (error instanceof AuthStoreError) return 'key-store-locked';
+  if (error instanceof AuthStoreError) return 'keychain-locked';
   return isCertificateDateError(error) ? 'clock-wrong' : 'start-failed';
 }
 

@@ -128,7 +128,7 @@ test('data that could not be erased is not passed off as erased', async (t) => {
     harnessHome: join(import.meta.filename, 'harness'),
   });
   await signOut.signOutAndReturnToGate('erase');
-  assert.equal(asked[1]?.message, 'Some data on this computer was not erased');
+  assert.equal(asked[1]?.message, 'Some local data could not be erased');
   assert.deepEqual(done, [
     'leave, signed-in',
     'forget, signed-out',

@@ -2,7 +2,7 @@ import type { Bilingual } from '../common/language.ts';
 
 const NONE: Bilingual = { zh: '', en: '' };
 
-/** What the sign-in page says at every stage. */
+/** Texts that the sign-in page has at every stage. */
 export const loginPageTexts = {
   primaryBusyLabel: { zh: '正在打开浏览器…', en: 'Opening your browser…' },
   cancelLabel: { zh: '取消', en: 'Cancel' },
@@ -46,7 +46,7 @@ export const loginStageTexts = {
     heading: { zh: '无法打开浏览器', en: 'Could not open your browser' },
     summary: {
       zh: '请复制登录链接，粘贴到任意浏览器中打开。登录后会自动回到这里。',
-      en: 'Copy the sign-in link and open it in any browser. This window continues on its own.',
+      en: 'Copy the sign-in link and open it in any browser. After you sign in, this window continues on its own.',
     },
     primaryLabel: NONE,
     copyLinkLabel: { zh: '复制登录链接', en: 'Copy the sign-in link' },
@@ -62,23 +62,23 @@ export const loginStageTexts = {
   },
 } as const satisfies Readonly<Record<string, Readonly<Record<string, Bilingual>>>>;
 
-/** Why a person is back on the sign-in page. */
+/** Texts that tell the user why they are back on the sign-in page. */
 export const loginNoticeTexts = {
   'start-failed': {
     zh: '无法连接登录服务。请检查网络连接后再试一次。',
     en: 'Could not reach the sign-in service. Check your connection and try again.',
   },
   'clock-wrong': {
-    zh: '无法安全连接登录服务：按这台电脑的时间，它的证书无效。请在系统设置中检查日期和时间，然后再试一次。',
-    en: "No safe connection to the sign-in service: by this computer's clock, its certificate is not valid. Check the date and time in the system settings, then try again.",
+    zh: '无法安全连接登录服务：这台电脑的日期或时间可能不正确。请在系统设置中检查，然后再试一次。',
+    en: 'Could not connect securely to the sign-in service. This computer’s date or time may be wrong. Check them in the system settings, then try again.',
   },
-  'key-store-locked': {
-    zh: '还没有开始登录：这台电脑的密钥存储已锁定或不可用，登录状态无法安全保存。请在系统询问时解锁，然后再试一次；如果系统没有询问，请联系管理员。',
-    en: "The sign-in was not started: this computer's key store is locked or missing, so your session could not be kept safe. Unlock it when the system asks, then try again. If nothing asks, contact your administrator.",
+  'keychain-locked': {
+    zh: '无法开始登录：系统密钥链已锁定或不可用。请再试一次，并在系统提示时解锁；如果没有出现提示，请联系管理员。',
+    en: 'Sign-in could not start because the system keychain is locked or unavailable. Try again and unlock it when prompted. If no prompt appears, contact your administrator.',
   },
   'not-stored': {
-    zh: '登录成功，但登录状态没能保存到这台电脑上，所以没有替你登录。请检查磁盘空间，然后重新登录。',
-    en: 'You signed in, but this computer could not store your session, so you are not signed in here. Check its free disk space, then sign in again.',
+    zh: '登录没有完成：无法在这台电脑上保存登录状态。请检查磁盘剩余空间，然后重新登录。',
+    en: 'Sign-in did not finish because your session could not be saved on this computer. Check the free disk space, then sign in again.',
   },
   'not-invited': {
     zh: '登录成功，但这个账号还没有加入任何工作区。请联系管理员邀请你之后再登录。',
@@ -93,8 +93,8 @@ export const loginNoticeTexts = {
     en: 'The session ended before your workspace could be checked. Sign in again.',
   },
   'session-unreadable': {
-    zh: '这台电脑上保存着登录状态，但现在读不出来：密钥存储可能已锁定。请点击「登录」，并在系统询问时解锁。',
-    en: 'Your sign-in is kept on this computer, but cannot be read now: the key store may be locked. Click “Sign in”, and unlock it when the system asks.',
+    zh: '暂时无法读取已保存的登录状态，系统密钥链可能已锁定。请点击「登录」，并在系统提示时解锁。',
+    en: 'Your saved sign-in could not be read. The system keychain may be locked. Click “Sign in” and unlock it when prompted.',
   },
   'session-expired': {
     zh: '登录状态已失效，需要重新登录。这不是你主动退出的：凭据可能已被吊销，或这台电脑超过 30 天没有使用。',
@@ -156,16 +156,16 @@ export const eraseTexts = {
   confirm: { zh: '清除并退出登录', en: 'Erase and sign out' },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-/** {home} is the full path of the harness home; copies of it lie beside it. */
+/** {home} is the full path of the harness home. Its copies are next to it. */
 export const eraseFailedTexts = {
   title: eraseTexts.title,
   message: {
-    zh: '本机数据没有全部清除',
-    en: 'Some data on this computer was not erased',
+    zh: '部分本机数据未能清除',
+    en: 'Some local data could not be erased',
   },
   detail: {
-    zh: '你已退出登录，但有些文件无法删除。请退出应用，然后手动删除 {home} 以及旁边名称相近的文件夹。',
-    en: 'You are signed out, but some files could not be deleted. Quit the app, then delete {home} and the folders beside it that share its name.',
+    zh: '你已退出登录，但有些文件无法删除。请退出应用，然后手动删除 {home}，以及同一位置中名称以「harness.」开头的文件夹。',
+    en: 'You are signed out, but some files could not be deleted. Quit the app, then delete {home} and any folders next to it whose names start with “harness.”.',
   },
   close: { zh: '好', en: 'OK' },
 } as const satisfies Readonly<Record<string, Bilingual>>;

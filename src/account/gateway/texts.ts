@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../common/language.ts';
 
-/** Why the relay itself did not pass a request on. The agent shows these to the person. */
+/** Errors of the relay itself. The agent shows them to the user. */
 export const BROKER_COPY = {
   gateway_unreachable: {
     zh: '连不上 AI Gateway（{reason}），这次请求没有发出。请检查网络后重试；如果一直如此，请联系管理员。',
@@ -36,7 +36,7 @@ export const BROKER_COPY = {
   },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 
-/** What a failure of the gateway means for the person. */
+/** Errors of the gateway, explained for the user. */
 export const GATEWAY_COPY = {
   provider: {
     zh: 'AI Gateway 背后的模型服务暂时没有正常响应（{code}）。请稍后重试；如果一直如此，请联系管理员。',
