@@ -5,7 +5,7 @@ import { createCodeChallenge, createCodeVerifier } from '../common/pkce.ts';
 import { type AuthClient, createOrvaneAuthClient } from './auth-client.ts';
 import { isInvalidGrant, isOrvaneAuthError } from './auth-error.ts';
 
-test('a whole session at the auth server, and a log that tells nothing secret', async (t) => {
+test('completes a whole session at the auth server, and logs no secrets', async (t) => {
   const server = await startAuthServer();
   t.after(server.stop);
   const log: string[] = [];
@@ -42,7 +42,7 @@ test('a whole session at the auth server, and a log that tells nothing secret', 
   }
 });
 
-/** What an operation makes of an answer: its result, or the code of its error. */
+/** Returns what an operation makes of a response: its result, or the code of its error. */
 async function outcome(
   operation: (client: AuthClient) => Promise<unknown>,
   [status, body]: readonly [number, unknown],
@@ -58,7 +58,7 @@ async function outcome(
   return operation(client).catch((error) => (isOrvaneAuthError(error) ? error.code : error));
 }
 
-test('a poll goes by the state of the flow, and by the HTTP status only without one', async () => {
+test("goes by the state in a poll's response, and by the HTTP status only without one", async () => {
   const ready = { status: 'ready', code: 'c', redirect_uri: 'r' };
   const cases: readonly (readonly [number, unknown, unknown])[] = [
     [429, { status: 'pending' }, { status: 'pending' }],
@@ -79,7 +79,7 @@ test('a poll goes by the state of the flow, and by the HTTP status only without 
   }
 });
 
-test('an answer without what it is for is an error, never half a result', async () => {
+test('throws if a response lacks required fields', async () => {
   const tokens = { access_token: 'a', refresh_token: 'r', expires_in: 3600 };
   const flow = { flow_id: 'f', poll_token: 'p', authorize_url: 'https://auth.test/f' };
   const refresh = (client: AuthClient) => client.refresh({ refreshToken: 'r' });

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { type AuthRecord, createAuthStore } from './auth-store.ts';
 
-/** A store in a folder of its own, under a key that a test can take away. */
+/** Creates a store in a folder of its own, with a key that a test can change. */
 function start(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-auth-'));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -31,7 +31,7 @@ function start(t: TestContext) {
 const SESSION: AuthRecord = { refreshToken: 'secret', organizationId: 'o', organizationName: 'O' };
 const plain = (record: AuthRecord | undefined) => record && JSON.parse(JSON.stringify(record));
 
-test('a session is stored enciphered, changed by member, and gone when cleared', (t) => {
+test('stores the session encrypted, merges changes, and clears it', (t) => {
   const { store } = start(t);
   assert.deepEqual(store.read(), {});
   store.write(SESSION);
@@ -45,7 +45,7 @@ test('a session is stored enciphered, changed by member, and gone when cleared',
   assert.deepEqual(store.read(), {});
 });
 
-test('a session is gone too where no file can be deleted', (t) => {
+test('clears the session although files cannot be deleted', (t) => {
   const { store } = start(t);
   store.write(SESSION);
   const deletion = t.mock.method(fs, 'rmSync', () => {
@@ -69,7 +69,7 @@ test('stores a session although a folder has taken the place of the file', (t) =
   assert.deepEqual(plain(store.read()), SESSION);
 });
 
-test("a file that cannot be opened now is left alone, a damaged one is nobody's session", (t) => {
+test('leaves a file alone that cannot be decrypted now, and ignores a damaged one', (t) => {
   const { store, keyring, log } = start(t);
   store.write(SESSION);
   keyring.key = 'k2';
@@ -85,7 +85,7 @@ test("a file that cannot be opened now is left alone, a damaged one is nobody's 
   }
 });
 
-test('without encryption nothing is written, and a clear-text file serves until there is some', (t) => {
+test('stores nothing without encryption, but reads an unencrypted file until it can encrypt it', (t) => {
   const { store, keyring, log } = start(t);
   store.write({});
   const cleartext = JSON.stringify({ ...SESSION, extra: 1, user: { id: 'u', email: '' } });

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { eraseHarnessData, resumeErasing } from './erase-harness-data.ts';
 
-test('a home on another disk is erased there, and nothing that it only links to', async (t) => {
+test('erases a home on another disk there, but nothing that it only links to', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'orvane-erase-'));
   t.after(() => rmSync(root, { recursive: true }));
   const at = (...path: string[]) => join(root, ...path);
@@ -28,7 +28,7 @@ test('a home on another disk is erased there, and nothing that it only links to'
   assert.deepEqual(readdirSync(at('documents')), ['file']);
 });
 
-test('the next start deletes what an app has left half erased, and nothing else', async (t) => {
+test('deletes what an interrupted erasing has left, and nothing else', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-erase-'));
   t.after(() => rmSync(folder, { recursive: true }));
   for (const name of ['harness', 'harness.erased-1', 'harness.pre-0.2.1']) {

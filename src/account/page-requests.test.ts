@@ -45,7 +45,7 @@ function register() {
   return { session, change, ask, done };
 }
 
-test('the sign-in link goes to the clipboard, never to the page', async () => {
+test('copies the sign-in link to the clipboard, but never returns it to the page', async () => {
   const { session, ask, done } = register();
   assert.deepEqual(await ask('login:copy-link'), { ok: false });
   await session.startLogin();
@@ -53,7 +53,7 @@ test('the sign-in link goes to the clipboard, never to the page', async () => {
   assert.deepEqual(done, ['session:changed', 'https://auth.test/flow']);
 });
 
-test('leaving the account takes no arguments, and starts nothing with one', async () => {
+test('refuses a sign-out with arguments', async () => {
   const { ask, done } = register();
   await assert.rejects(ask('session:sign-out', undefined), {
     name: 'TypeError',
@@ -65,7 +65,7 @@ test('leaving the account takes no arguments, and starts nothing with one', asyn
   assert.deepEqual(done, ['sign-out', 'erase']);
 });
 
-test('a page learns who is signed in, and no more', async () => {
+test('tells a page who is signed in, and nothing more', async () => {
   const { session, ask } = register();
   const facts = { appVersion: '1.0.0', locale: 'en', organizationName: null };
   assert.deepEqual(await ask('session:state'), {

@@ -13,7 +13,7 @@ import {
 import type { SessionState } from './session.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
-test('the app server is asked in the name of whoever is signed in, and an id leads nowhere else', async (t) => {
+test('sends requests as the signed-in user, and no id leads to another path', async (t) => {
   const heard: string[] = [];
   const { origin: appOrigin } = await serveForTest(t, async (message, response) => {
     const { authorization, 'content-type': type = '' } = message.headers;
@@ -80,7 +80,7 @@ test('the app server is asked in the name of whoever is signed in, and an id lea
   assert.equal(await ask({ path: ['x'] }), 'signed-out');
 });
 
-test('a request is bounded until its body is read, and a cancelled one did not time out', async (t) => {
+test('limits the time until the body is read, and tells a timeout from a cancelled request', async (t) => {
   const { origin: url } = await serveForTest(t, (_request, response) => {
     response.writeHead(200);
     response.write('{');
@@ -101,7 +101,7 @@ test('a request is bounded until its body is read, and a cancelled one did not t
   }
 });
 
-test('a scope ends with its workspace and with its person', () => {
+test('ends a scope with its user and its workspace', () => {
   const ann = { ...SIGNED_IN, workspaceSlug: 'a b' };
   const { session, change } = createScriptedSession(ann);
   const scope = authorizedScope(session, 'https://app.test//');
@@ -121,11 +121,11 @@ test('a scope ends with its workspace and with its person', () => {
   assert.equal(endpoint('https://app.test', '/api/workspace'), 'https://app.test/api/workspace');
 });
 
-test('a refused token is renewed once, and no answer outlives its session', async () => {
+test('renews a refused token once, and drops responses after the session has ended', async () => {
   const cases: readonly {
     readonly answers: readonly number[];
     readonly renewed?: string | null;
-    /** The session ends while this request is out. */
+    /** The session ends during this request. */
     readonly endsAt?: number;
     readonly result: number | 'signed-out';
     readonly released: readonly number[];

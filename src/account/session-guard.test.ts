@@ -7,7 +7,7 @@ import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 const EXPIRED: SessionState = { status: 'signed-out', reason: 'session-expired' };
 const NO_SESSION: SessionState = { status: 'signed-out', reason: 'no-session' };
 
-/** A person inside the app, and what the guard does about them, in order. */
+/** Creates a signed-in user and a guard, whose actions are recorded in order. */
 function guardSession(steps: Partial<SessionGuardOptions['steps']> = {}) {
   const scripted = createScriptedSession(SIGNED_IN);
   const inside = { admitted: true };
@@ -29,7 +29,7 @@ function guardSession(steps: Partial<SessionGuardOptions['steps']> = {}) {
   return { ...scripted, guard, inside, done };
 }
 
-test('a session that ends inside the app leads back to the sign-in page, once', async () => {
+test('returns to the sign-in page once when the session ends', async () => {
   const { guard, change, done } = guardSession();
   change(EXPIRED);
   change(NO_SESSION);
@@ -37,7 +37,7 @@ test('a session that ends inside the app leads back to the sign-in page, once', 
   assert.deepEqual(done, ['wall', 'stop', 'session-expired']);
 });
 
-test('a harness that does not stop keeps nobody from the sign-in page', async () => {
+test('returns to the sign-in page although the harness does not stop', async () => {
   const { guard, change, done } = guardSession({
     stopHarness: () => Promise.reject(new Error('it hangs')),
   });
@@ -46,7 +46,7 @@ test('a harness that does not stop keeps nobody from the sign-in page', async ()
   assert.deepEqual(done, ['wall', 'session-expired']);
 });
 
-test('a session that ends before the return from the last one is over gets its own', async () => {
+test('returns again if another session ends before the return is complete', async () => {
   const { guard, change, inside, done } = guardSession({
     async returnToGate(reason) {
       if (reason === 'session-expired') {
@@ -62,7 +62,7 @@ test('a session that ends before the return from the last one is over gets its o
   assert.deepEqual(done, ['wall', 'stop', 'session-expired', 'wall', 'stop', 'no-session']);
 });
 
-test('a session that ended while the person was asked about signing out is noticed then', async () => {
+test('notices later that the session ended while the user was asked about signing out', async () => {
   const { guard, change, inside, done } = guardSession();
   inside.admitted = false;
   change(EXPIRED);
@@ -73,7 +73,7 @@ test('a session that ended while the person was asked about signing out is notic
   assert.deepEqual(done, ['wall', 'stop', 'session-expired']);
 });
 
-test('the person’s own sign-out, and an app that quits, are left alone', async () => {
+test("ignores the user's own sign-out, and a session that ends while the app quits", async () => {
   const { guard, session, change, done } = guardSession();
   await session.signOut();
   change(SIGNED_IN);

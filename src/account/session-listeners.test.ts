@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createSessionListeners } from './session-listeners.ts';
 
-test('whoever signs out waits for all that belongs to them, whatever fails of it', async () => {
+test('waits for all listeners at sign-out, even if some fail', async () => {
   const log: string[] = [];
   const done: string[] = [];
   const slow = Promise.withResolvers<void>();

@@ -34,13 +34,13 @@ function tokens(name: string): TokenSet {
 interface Situation {
   readonly stored?: AuthRecord;
   readonly locked?: boolean;
-  /** What does not go well. */
+  /** Replaces operations of the auth server. */
   readonly server?: Partial<AuthClient>;
-  /** The server answers this request only when it is released. */
+  /** The server responds to this request only after `release`. */
   readonly hold?: keyof AuthClient;
 }
 
-/** A restored session manager on a clock that only waiting moves. */
+/** Creates a session manager whose clock only moves while it waits. */
 function start({ stored = {}, locked = false, server = {}, hold }: Situation = {}) {
   const log: string[] = [];
   const waits: number[] = [];
@@ -121,7 +121,7 @@ function start({ stored = {}, locked = false, server = {}, hold }: Situation = {
   };
 }
 
-test('what is stored decides who is signed in at the start', () => {
+test('restores the state from the stored session', () => {
   const { organizationId, ...unbound } = STORED;
   const cases: readonly (readonly [AuthRecord, SessionState['status'], string?, AuthRecord?])[] = [
     [{}, 'signed-out', 'no-session', {}],
@@ -139,7 +139,7 @@ test('what is stored decides who is signed in at the start', () => {
   }
 });
 
-test('a sign-in that ends without a session leaves nothing behind', async () => {
+test('leaves nothing behind after a sign-in without a session', async () => {
   const organization = { id: 'o', name: null, role: null };
   const forbidden = new OrvaneAuthError(403, 'forbidden', 'no');
   const failed = ({ code, message }: OrvaneAuthError) =>
@@ -173,7 +173,7 @@ test('a sign-in that ends without a session leaves nothing behind', async () => 
   }
 });
 
-test('a new session takes over nothing from the one before it', async () => {
+test('takes over nothing from an earlier session', async () => {
   const ben = { id: 'ben', email: undefined, displayName: 'Ben Bo' };
   for (const [server, user] of [
     [{}, ben],
@@ -189,7 +189,7 @@ test('a new session takes over nothing from the one before it', async () => {
   }
 });
 
-test('whoever is cancelled or signed out during a sign-in is not signed in by a late answer', async () => {
+test('ignores late responses after a sign-in was cancelled or the user signed out', async () => {
   const steps: readonly (readonly [keyof AuthClient, obtained?: string])[] = [
     ['startDesktopLogin'],
     ['pollDesktopLogin'],
@@ -215,7 +215,7 @@ test('whoever is cancelled or signed out during a sign-in is not signed in by a 
   }
 });
 
-test('a sign-in that the server has not begun yet can be cancelled', async () => {
+test('cancels a sign-in that the server has not started yet', async () => {
   const startDesktopLogin: AuthClient['startDesktopLogin'] = ({ signal }) =>
     new Promise((_, reject) => signal?.addEventListener('abort', () => reject(unavailable)));
   const { session } = start({ server: { startDesktopLogin } });
@@ -225,7 +225,7 @@ test('a sign-in that the server has not begun yet can be cancelled', async () =>
   assert.deepEqual(await (await attempt).completed, { kind: 'cancelled' });
 });
 
-test('of several sign-ins only the newest counts, and the page never falls back meanwhile', async () => {
+test('completes only the newest of several sign-ins, and stays in the waiting state meanwhile', async () => {
   const { session, opened, reached, release } = start({ hold: 'exchangeCode' });
   const first = await session.startLogin();
   await reached;
@@ -242,7 +242,7 @@ test('of several sign-ins only the newest counts, and the page never falls back 
   assert.equal(opened.length, 2);
 });
 
-test('the browser is polled calmly, through slow-downs and failures, until the time is over', async () => {
+test('polls through slow-downs and errors until the time is over', async () => {
   const answers = [
     'slow_down',
     'pending',
@@ -275,7 +275,7 @@ test('the browser is polled calmly, through slow-downs and failures, until the t
   );
 });
 
-test('a sign-in ends with its flow, unless the clock here is wrong', async () => {
+test('ends a sign-in with its flow, unless the clock of this computer is wrong', async () => {
   for (const [minutes, limit] of [
     [5, 5],
     [60, 15],
@@ -292,7 +292,7 @@ test('a sign-in ends with its flow, unless the clock here is wrong', async () =>
   }
 });
 
-test('a token is renewed in its last minute, once for all who ask', async () => {
+test('renews a token in its last minute, once for all callers', async () => {
   let renewals = 0;
   const refresh = async () => tokens(`renewed ${++renewals}`);
   const { session, disk, clock } = start({ stored: STORED, server: { refresh } });
@@ -307,7 +307,7 @@ test('a token is renewed in its last minute, once for all who ask', async () => 
   assert.equal(disk.content.organizationId, 'o1');
 });
 
-test("only a refusal in the auth server's own words ends the session", async () => {
+test('ends the session only if the auth server itself refuses the token', async () => {
   const refusal = new OrvaneAuthError(401, 'invalid_grant', 'revoked');
   const proxyPage = new OrvaneAuthError(401, 'invalid_response', 'HTML');
   for (const [error, token, status, stored] of [
@@ -324,7 +324,7 @@ test("only a refusal in the auth server's own words ends the session", async () 
   }
 });
 
-test('a renewal that outlives its session touches neither the sign-out nor the next person', async () => {
+test('ignores a renewal that ends after its session', async () => {
   for (const late of ['renewed', 'refused'] as const) {
     const renewals: PromiseWithResolvers<TokenSet>[] = [];
     const refresh = () => {
@@ -352,7 +352,7 @@ test('a renewal that outlives its session touches neither the sign-out nor the n
   }
 });
 
-test('a person whom the sign-in did not get to know is known as soon as the server can tell', async () => {
+test('asks again for a user whom the server could not name during sign-in', async () => {
   let asked = 0;
   const getUserInfo = async () => {
     asked += 1;
@@ -377,7 +377,7 @@ test('a person whom the sign-in did not get to know is known as soon as the serv
   assert.equal(asked, 3);
 });
 
-test('a new token that comes late is kept, and nobody waits for it that long', async (t) => {
+test('does not wait long for a new token, but keeps it when it arrives', async (t) => {
   const { session, background, disk, reached, release } = start({
     stored: STORED,
     hold: 'refresh',
@@ -395,7 +395,7 @@ test('a new token that comes late is kept, and nobody waits for it that long', a
   assert.equal(await session.getAccessToken(), 'refreshed access');
 });
 
-test('an app that is quit can wait for the token that takes the place of a spent one', async () => {
+test('allows a quitting app to wait for a token that is being renewed', async () => {
   const { session, background, disk, reached, release } = start({
     stored: STORED,
     hold: 'refresh',
@@ -408,7 +408,7 @@ test('an app that is quit can wait for the token that takes the place of a spent
   assert.equal(disk.content.refreshToken, 'refreshed');
 });
 
-test('nobody waits for the server to forget them, at a sign-out or a sign-in that is refused', async () => {
+test('does not wait for the server to revoke a token', async () => {
   const refused = start({ hold: 'revoke', server: { listOrganizations: async () => [] } });
   const attempt = await refused.session.startLogin();
   assert.deepEqual(await attempt.completed, { kind: 'no-organization' });
@@ -422,7 +422,7 @@ test('nobody waits for the server to forget them, at a sign-out or a sign-in tha
   release();
 });
 
-test('a locked key store costs nobody the session', async () => {
+test('keeps the session while the keychain is locked', async () => {
   const unreadable = start({ stored: STORED, locked: true });
   assert.deepEqual(unreadable.session.getState(), NO_SESSION);
   assert.equal(unreadable.session.isUnreadable(), true);
@@ -441,7 +441,7 @@ test('a locked key store costs nobody the session', async () => {
   assert.equal(disk.content.organizationId, 'o1');
 });
 
-test('a session that cannot be stored is not begun, and none is begun in vain', async () => {
+test('does not begin a session that cannot be stored', async () => {
   const { session, disk, opened, revoked } = start({ locked: true });
   await assert.rejects(session.startLogin(), AuthStoreError);
   assert.deepEqual(opened, []);
@@ -454,25 +454,25 @@ test('a session that cannot be stored is not begun, and none is begun in vain', 
   assert.deepEqual(session.getState(), NO_SESSION);
 });
 
-test('who only has to unlock their secret store is back without the browser', async () => {
+test('signs the user in without the browser if only the keychain was locked', async () => {
   const { session, disk, opened } = start({ stored: STORED, locked: true });
   const states: string[] = [];
   session.subscribe(({ status }) => states.push(status));
   disk.locked = false;
   const { completed } = await session.startLogin();
   assert.deepEqual(await completed, { kind: 'restored' });
-  // Whoever hears of another state in between takes them for gone, and deletes what is theirs.
+  // With another state in between, listeners would delete the user's data.
   assert.deepEqual([opened, states], [[], ['signed-in']]);
 });
 
-test('a session whose file is gone has ended', async () => {
+test('ends a session whose file has disappeared', async () => {
   const { session, disk } = start({ stored: STORED });
   disk.content = {};
   assert.equal(await session.getAccessToken(), null);
   assert.deepEqual(session.getState(), NO_SESSION);
 });
 
-test('a confirmed workspace is stored, and told once', () => {
+test('stores a confirmed workspace, and reports it once', () => {
   const { session, disk } = start({ stored: STORED });
   const slugs: unknown[] = [];
   session.subscribe(() => {

@@ -18,11 +18,11 @@ interface GateChanges extends Partial<Omit<SignInGateOptions, 'harness'>> {
   readonly sessionChanges?: Partial<SessionManager>;
   readonly harness?: Partial<SignInGateOptions['harness']>;
   readonly browserOpens?: boolean;
-  /** The harness that waits started before there were models. */
+  /** True if the running harness started before there were models. */
   readonly outdated?: boolean;
 }
 
-/** A gate that has just opened, and what it does to window and harness, in order. */
+/** Opens a gate, and records what it does to the window and the harness, in order. */
 function openGate(changes: GateChanges = {}) {
   const scripted = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
   const session: SessionManager = {
@@ -72,13 +72,13 @@ function openGate(changes: GateChanges = {}) {
     },
   });
   const click = (type: 'start' | 'cancel' | 'closed') => gate.resolveLoginAction({ type });
-  // With the steps of the harness, which nobody waits for.
+  // Includes the steps of the harness, which are not awaited.
   const left = gate.openSignInGate().then(() => setImmediate());
   const nextPage = async (): Promise<LoginViewModel> => (await drawn.next()).value?.[0];
   return { ...scripted, session, wall, gate, done, click, nextPage, left };
 }
 
-/** Up to the moment when a browser sign-in is waited for. */
+/** Continues until the gate waits for the sign-in in the browser. */
 async function startSignIn(gate: ReturnType<typeof openGate>): Promise<void> {
   await gate.nextPage();
   gate.click('start');
@@ -98,7 +98,7 @@ function snapshot(phase: HarnessSnapshot['phase']): HarnessSnapshot {
   };
 }
 
-test('every refusal leads back to the page with its notice, and leaves nobody signed in', async () => {
+test('shows a notice after each refusal, and leaves nobody signed in', async () => {
   const refusals: readonly (readonly [LoginOutcome, WorkspaceCheck, LoginNotice | undefined])[] = [
     [{ kind: 'no-organization' }, MEMBER, 'no-organization'],
     [{ kind: 'multiple-organizations', count: 2 }, MEMBER, 'multiple-organizations'],
@@ -127,7 +127,7 @@ test('every refusal leads back to the page with its notice, and leaves nobody si
   }
 });
 
-test('a sign-in that cannot begin says why, and can be tried again', async () => {
+test('tells why a sign-in could not begin, and allows another try', async () => {
   const failures = [
     ['ENOTFOUND', 'start-failed'],
     ['CERT_NOT_YET_VALID', 'clock-wrong'],
@@ -153,7 +153,7 @@ test('a sign-in that cannot begin says why, and can be tried again', async () =>
   }
 });
 
-test('without a browser that opens, the person takes the link to another one', async () => {
+test('offers the link if the browser does not open', async () => {
   const gate = openGate({ browserOpens: false });
   await startSignIn(gate);
   const page = await gate.nextPage();
@@ -168,7 +168,7 @@ test('without a browser that opens, the person takes the link to another one', a
   assert.equal(gate.wall.admitted, true);
 });
 
-test('a member, and whoever no server could be asked about, gets the harness that waits', async () => {
+test('lets members in, and everybody if the workspace check fails, with the harness that is ready', async () => {
   const cases: readonly (readonly [LoginOutcome, WorkspaceCheck])[] = [
     [BEN, MEMBER],
     [BEN, { kind: 'failed', message: 'The server answered 503' }],
@@ -188,8 +188,8 @@ test('a member, and whoever no server could be asked about, gets the harness tha
   }
 });
 
-test('the app starts again when a session can be read that could not be at its start', async () => {
-  // Nor is any server asked: the stored token may be an old one.
+test('restarts the app if a session can be read that was unreadable at the start', async () => {
+  // The server is not asked either, because the stored token may be outdated.
   const gate = openGate({ checkWorkspace: async () => ({ kind: 'unauthorized' }) });
   await startSignIn(gate);
   gate.finishLogin({ kind: 'restored' });
@@ -198,7 +198,7 @@ test('the app starts again when a session can be read that could not be at its s
   assert.equal(gate.wall.admitted, false);
 });
 
-test('what a person sees after the sign-in depends on the harness behind the page', async () => {
+test('shows what fits the harness behind the page after sign-in', async () => {
   const situations: readonly (readonly [GateChanges, readonly string[]])[] = [
     [{ outdated: true }, ['splash', 'launch', 'release']],
     [{ harness: { takePrewarm: () => Promise.reject(new Error('no')) } }, ['splash', 'release']],
@@ -217,7 +217,7 @@ test('what a person sees after the sign-in depends on the harness behind the pag
   }
 });
 
-test('the start-up failure page keeps the window, before the sign-in and after it', async () => {
+test('leaves the window to the startup failure page, before and after sign-in', async () => {
   const failure = { visible: true };
   const held = Promise.withResolvers<void>();
   const gate = openGate({
@@ -235,7 +235,7 @@ test('the start-up failure page keeps the window, before the sign-in and after i
   assert.equal(gate.wall.admitted, true);
 });
 
-test('a cancelled sign-in signs nobody in, not even while the workspace is asked for', async () => {
+test('signs nobody in after a cancelled sign-in, even during the workspace check', async () => {
   const check = Promise.withResolvers<WorkspaceCheck>();
   const asked = Promise.withResolvers<void>();
   const gate = openGate({
@@ -256,7 +256,7 @@ test('a cancelled sign-in signs nobody in, not even while the workspace is asked
   assert.equal((await gate.nextPage()).stage, 'start');
   assert.equal(gate.session.getState().status, 'signed-out');
 
-  // The late answer belongs to nobody, and touches neither the page nor the next sign-in.
+  // The late response must not change the page or the next sign-in.
   gate.click('start');
   await gate.nextPage();
   check.resolve({ kind: 'not-invited' });
@@ -266,7 +266,7 @@ test('a cancelled sign-in signs nobody in, not even while the workspace is asked
   await gate.left;
 });
 
-test('closing the window quits, whatever the gate is waiting for', async () => {
+test('quits when the window is closed, whatever the gate is waiting for', async () => {
   const moments: Readonly<Record<string, (gate: ReturnType<typeof openGate>) => Promise<void>>> = {
     async 'a click'(gate) {
       await gate.nextPage();
@@ -311,13 +311,13 @@ test('closing the window quits, whatever the gate is waiting for', async () => {
   await silent.left;
 });
 
-test('a click counts for the page it was made on, however quick or late it is', async () => {
+test('applies a click only to the page on which it was made', async () => {
   const drawn: string[] = [];
   const whileDrawing = [
-    // Quicker than the end of the page's load, and a double click.
+    // Before the page has finished loading, and a double click.
     () => ['start', 'start'] as const,
     () => gate.finishLogin({ kind: 'no-organization' }),
-    // The first was made on the waiting page, which has just given way to the refusal.
+    // The first click was made on the waiting page, which has just been replaced.
     () => ['cancel', 'start'] as const,
     () => ['closed'] as const,
   ];
@@ -337,7 +337,7 @@ test('a click counts for the page it was made on, however quick or late it is', 
   assert.deepEqual(drawn, ['start', 'waiting', 'failed', 'waiting']);
 });
 
-test('whoever opens a gate that is open joins it', async () => {
+test('joins a gate that is already open', async () => {
   const gate = openGate();
   await gate.nextPage();
   const joined = gate.gate.openSignInGate({ afterSignOut: true });
@@ -348,7 +348,7 @@ test('whoever opens a gate that is open joins it', async () => {
   assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'release']);
 });
 
-test('a refused session that cannot be deleted is refused all the same', async () => {
+test('refuses a session although it cannot be deleted', async () => {
   const log: string[] = [];
   const gate = openGate({
     checkWorkspace: async () => ({ kind: 'not-invited' }),
@@ -363,7 +363,7 @@ test('a refused session that cannot be deleted is refused all the same', async (
   await gate.left;
 });
 
-test('a session that ends while the harness is on its way opens no harness', async () => {
+test('starts no harness for a session that ends while the harness is starting', async () => {
   const prewarm = Promise.withResolvers<void>();
   const onTheWay = Promise.withResolvers<void>();
   const gate = openGate({

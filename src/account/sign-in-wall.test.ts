@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createSignInWall, STARTUP_FAILURE_PAGE } from './sign-in-wall.ts';
 
-test('with nobody signed in, only the start-up failure page and its actions pass', () => {
+test('allows only the startup failure page and its actions if nobody is signed in', () => {
   const log: string[] = [];
   const wall = createSignInWall({ log: (line) => log.push(line) });
   assert.equal(wall.allows('start Harness'), true);

@@ -9,7 +9,7 @@ import { createSignInWall } from './sign-in-wall.ts';
 import { createSignOut, runSignOut, type SignOutOptions } from './sign-out.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
-test('a step of the sign-out that fails keeps no later one from running', async () => {
+test('runs all steps of the sign-out, even if one fails', async () => {
   const steps = ['stopHarness', 'endSession', 'eraseLocalData'];
   const order = ['wall', 'stopHarness', 'endSession', 'forget', 'eraseLocalData', 'returnToGate'];
   for (const failing of [undefined, ...steps]) {
@@ -33,7 +33,7 @@ test('a step of the sign-out that fails keeps no later one from running', async 
   }
 });
 
-/** Somebody signed in, with a harness home and what else lies beside it. */
+/** Creates a signed-in user with a harness home and other folders next to it. */
 async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
   const userData = await mkdtemp(join(tmpdir(), 'sign-out-'));
   t.after(() => rm(userData, { recursive: true, force: true }));
@@ -86,7 +86,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
   return { signOut, session, wall, asked, done, folders };
 }
 
-test('signing out keeps the conversations; erasing leaves no copy of them', async (t) => {
+test('keeps conversations at sign-out, and erases all copies if asked', async (t) => {
   const kept = await inside(t);
   const before = await kept.folders();
   await kept.signOut.signOutAndReturnToGate();
@@ -109,12 +109,12 @@ test('signing out keeps the conversations; erasing leaves no copy of them', asyn
     'gate, signed-out',
     'finished',
   ]);
-  // The Return key does what can be undone.
+  // The Return key only confirms what can be undone.
   assert.deepEqual([kept.asked[0]?.defaultIndex, erased.asked[0]?.defaultIndex], [1, 0]);
   assert.match(erased.asked[0]?.detail ?? '', /Everything under \/.*\/harness is deleted/);
 });
 
-test('a person who thinks better of it stays signed in', async (t) => {
+test('keeps a user signed in who cancels', async (t) => {
   const { signOut, session, wall, done, folders } = await inside(t, { showMessage: async () => 0 });
   await signOut.signOutAndReturnToGate('erase');
   assert.equal(session.getState().status, 'signed-in');
@@ -123,7 +123,7 @@ test('a person who thinks better of it stays signed in', async (t) => {
   assert.ok((await folders()).includes('harness'));
 });
 
-test('data that could not be erased is not passed off as erased', async (t) => {
+test('reports data that could not be erased', async (t) => {
   const { signOut, asked, done } = await inside(t, {
     harnessHome: join(import.meta.filename, 'harness'),
   });
@@ -138,7 +138,7 @@ test('data that could not be erased is not passed off as erased', async (t) => {
   ]);
 });
 
-test('one sign-out at a time, until the gate behind it is done', async (t) => {
+test('runs one sign-out at a time, until its sign-in page is done', async (t) => {
   const gate = Promise.withResolvers<void>();
   const { signOut, wall, asked, done } = await inside(t, { openSignInGate: () => gate.promise });
   const first = signOut.signOutAndReturnToGate();
@@ -158,7 +158,7 @@ test('one sign-out at a time, until the gate behind it is done', async (t) => {
   ]);
 });
 
-test('the app does not end over what a person has confirmed', async (t) => {
+test('lets the app wait until a confirmed sign-out is complete', async (t) => {
   const harness = Promise.withResolvers<void>();
   const { signOut, session, wall, folders } = await inside(t, {
     stopHarnessBehindTheWall: () => harness.promise,

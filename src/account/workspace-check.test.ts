@@ -21,7 +21,7 @@ const ANSWERS: readonly (readonly [status: number, body: unknown, expected: stri
   [200, {}, 'refused'],
 ];
 
-test('the workspace check tells a refusal from an answer that says nothing of the account', async () => {
+test('tells a refused account from a response that says nothing about it', async () => {
   for (const [status, body, expected] of ANSWERS) {
     const sent: string[] = [];
     const request: NetworkRequest = async (url, { method, headers }) => {
@@ -39,7 +39,7 @@ test('the workspace check tells a refusal from an answer that says nothing of th
   }
 });
 
-test('a server that cannot be reached, or answers too late, is no refusal', async () => {
+test('does not treat an unreachable or slow server as a refusal', async () => {
   const common = { appOrigin: 'https://app.example', accessToken: 'token' };
   const unreachable = await checkWorkspace({
     ...common,
@@ -63,7 +63,7 @@ test('a server that cannot be reached, or answers too late, is no refusal', asyn
   });
 });
 
-test('a workspace is remembered for the person whom it was confirmed for, and for nobody else', () => {
+test('saves a workspace only for the user for whom it was requested', () => {
   const signedOut: SessionState = { status: 'signed-out', reason: 'signed-out' };
   const somebodyElse: SessionState = { ...SIGNED_IN, user: { id: 'ben' } };
   const rememberedBy = (asked: SessionState, now: SessionState) => {

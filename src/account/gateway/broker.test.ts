@@ -16,7 +16,7 @@ interface Received {
   readonly body: Buffer;
 }
 
-/** A gateway that answers as it is told, behind a running broker. */
+/** Starts a gateway that responds as the test wants, and a broker in front of it. */
 async function start(
   t: TestContext,
   answer: (request: IncomingMessage, response: ServerResponse) => void,
@@ -53,7 +53,7 @@ async function start(
   return { broker, gateway, received, log, send };
 }
 
-test('the gateway sees the person, the body and nothing else of the caller', async (t) => {
+test("sends the gateway the user's token and the body, but nothing else from the caller", async (t) => {
   let billed = 0;
   const { received, send } = await start(
     t,
@@ -126,7 +126,7 @@ test('the gateway sees the person, the body and nothing else of the caller', asy
   );
 });
 
-test('a refusal of the relay is a sentence for the person, with a code', async (t) => {
+test('explains its own errors to the user, with a code', async (t) => {
   let token: string | null = 'person';
   let asked = 0;
   let locale: 'zh' | 'en' = 'en';
@@ -186,7 +186,7 @@ test('a refusal of the relay is a sentence for the person, with a code', async (
   assert.match(await refusal(chat), /^502 gateway_unreachable 连不上 AI Gateway（ECONNREFUSED），/);
 });
 
-test('a token that the gateway refuses is renewed, and the request sent once more', async (t) => {
+test('renews a token that the gateway refuses, and sends the request once more', async (t) => {
   let valid = 'renewed 1';
   let renewals = 0;
   const { broker, received, send } = await start(
@@ -209,7 +209,7 @@ test('a token that the gateway refuses is renewed, and the request sent once mor
   assert.deepEqual([renewals, received.length], [3, 6]);
 });
 
-test('failures of the gateway are put into words where a person reads them, and only there', async (t) => {
+test('explains errors of the gateway where the user reads them, and only there', async (t) => {
   let failure: readonly [status: number, body: string] = [200, ''];
   const { send, log } = await start(t, (_, response) => {
     response.writeHead(failure[0], { 'content-type': 'text/odd', 'retry-after': '9' });
@@ -271,7 +271,7 @@ test('failures of the gateway are put into words where a person reads them, and 
   );
 });
 
-test('a gateway that changes the protocol keeps nobody waiting', async (t) => {
+test('responds although the gateway changes the protocol', async (t) => {
   const { send } = await start(t, (_, response) => {
     response.writeHead(101, { connection: 'upgrade', upgrade: 'other' }).end();
   });
@@ -279,7 +279,7 @@ test('a gateway that changes the protocol keeps nobody waiting', async (t) => {
   assert.equal(answer.headers.get('x-zavro-error-code'), 'gateway_unreachable');
 });
 
-test('a failure without end is put into words too, and read no further', async (t) => {
+test('explains an endless error response without reading all of it', async (t) => {
   const left = Promise.withResolvers<void>();
   const { send } = await start(t, (_, response) => {
     response.on('close', left.resolve);
@@ -291,7 +291,7 @@ test('a failure without end is put into words too, and read no further', async (
   await left.promise;
 });
 
-test('a failure whose reason never comes is put into words too', async (t) => {
+test('explains an error whose reason never arrives', async (t) => {
   const { send } = await start(t, (_, response) => response.writeHead(503).flushHeaders());
   const timers = t.mock.method(globalThis, 'setTimeout');
   const sent = send('POST /v1/messages');
@@ -302,7 +302,7 @@ test('a failure whose reason never comes is put into words too', async (t) => {
   assert.equal((await sent).headers.get('x-zavro-error-code'), 'http_503');
 });
 
-test('a stream reaches the caller event by event, and ends with the caller', async (t) => {
+test('streams events one by one, and closes the stream with the caller', async (t) => {
   const asked = Promise.withResolvers<ServerResponse>();
   const { send, log } = await start(t, (_, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' }).flushHeaders();
@@ -330,21 +330,21 @@ test('a stream reaches the caller event by event, and ends with the caller', asy
   );
 });
 
-test('a gap in the network does not end an answer that is under way', {
+test('keeps a response through a short network outage', {
   skip: process.platform !== 'linux',
 }, async (t) => {
   const { received, send } = await start(t, (_, response) => response.writeHead(200).write('a'));
   const answer = await send('POST /v1/messages');
   const port = Number(String(received[0]?.headers.host).split(':')[1]);
   const to = port.toString(16).toUpperCase().padStart(4, '0');
-  // When the system asks whether the other end is still there, in hundredths of a second.
+  // When the system checks the connection next, in hundredths of a second.
   const timer = new RegExp(`:${to} 01 \\w+:\\w+ 02:(\\w+)`);
   const [, left = ''] = timer.exec(readFileSync('/proc/net/tcp', 'utf8')) ?? [];
   assert.ok(Number.parseInt(left, 16) > 1500, left);
   await answer.body?.cancel();
 });
 
-test('half an answer is never taken for the whole', async (t) => {
+test('never passes half a response off as the whole', async (t) => {
   const told = Promise.withResolvers<string>();
   const { send } = await start(
     t,
@@ -356,7 +356,7 @@ test('half an answer is never taken for the whole', async (t) => {
   assert.match(await told.promise, /stream ended early \(ECONNRESET\)$/);
 });
 
-test('a caller that does not read holds the gateway back, and can still leave', async (t) => {
+test('reads no further while the caller does not, and lets the caller leave', async (t) => {
   const MIB = 1024 * 1024;
   const asked = Promise.withResolvers<ServerResponse>();
   let sent = 0;
@@ -378,7 +378,7 @@ test('a caller that does not read holds the gateway back, and can still leave', 
   await closed;
 });
 
-test('the relay starts once, on another port when it must, and ends what is under way with the session', async (t) => {
+test('starts once, on another port if necessary, and ends running requests with the session', async (t) => {
   const asked = Promise.withResolvers<void>();
   const { broker, send } = await start(t, () => asked.resolve());
   const { info } = broker;

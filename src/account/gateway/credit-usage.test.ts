@@ -11,7 +11,7 @@ const USAGE = {
   user_quota_microcredits: 1_000_000_000,
 };
 
-test('the level follows the whole percent, and an exhausted organization', () => {
+test('derives the level from the whole percentage, and from an exhausted organization', () => {
   const most = Number.MAX_SAFE_INTEGER;
   const cases: readonly (readonly [changes: object, percent: number | null, level: string])[] = [
     [{}, 80, 'warn'],
@@ -50,7 +50,7 @@ test('the level follows the whole percent, and an exhausted organization', () =>
   }
 });
 
-test('pages of one person share a request, and a failure is an answer', async () => {
+test('shares a request between pages, and reports errors as a result', async () => {
   const log: string[] = [];
   const { session, change } = createScriptedSession(SIGNED_IN);
   let asked = 0;
@@ -109,7 +109,7 @@ test('pages of one person share a request, and a failure is an answer', async ()
   ]);
 });
 
-test('a burst of requests is announced at once, and once more at its end', (t) => {
+test('announces several changes at once, and once more at the end', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   let pushes = 0;
   const notify = () => {

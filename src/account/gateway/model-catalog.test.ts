@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { serveForTest } from '../../../peers/common/listen.ts';
 import { type CatalogOutcome, fetchModelCatalog, toModelCatalog } from './model-catalog.ts';
 
-test('a model is told with what the gateway says of it and the harness understands', () => {
+test('converts what the harness understands of a model', () => {
   const cases: readonly (readonly [entry: object, profile: object])[] = [
     [
       {
@@ -49,7 +49,7 @@ test('a model is told with what the gateway says of it and the harness understan
   assert.deepEqual(toModelCatalog([{ id: 'one' }]), []);
 });
 
-test('every failure leaves no models, and says why', async (t) => {
+test('returns no models after an error, and tells why', async (t) => {
   let answer: readonly [status: number, body: string | undefined] = [200, ''];
   const { origin } = await serveForTest(t, (_, response) => {
     const [status, body] = answer;
@@ -63,7 +63,7 @@ test('every failure leaves no models, and says why', async (t) => {
       gatewayBaseUrl: origin,
       getAccessToken,
       refreshAccessToken: getAccessToken,
-      // Only the answer without a body takes this long.
+      // Only the response without a body takes this long.
       catalogTimeoutMs: answer[1] === undefined ? 200 : 20_000,
       log: (line) => log.push(line),
     });

@@ -8,7 +8,7 @@ import { createScriptedSession, SIGNED_IN } from '../test-session.ts';
 import { createModelGateway } from './model-gateway.ts';
 import { gatewayBaseUrl } from './start-broker.ts';
 
-test('a harness gets the models of whoever is signed in when it starts, and is outdated by others', async (t) => {
+test("offers a new harness the signed-in user's models, and knows when the running one is outdated", async (t) => {
   t.mock.method(console, 'warn', () => {});
   const server = await startGateway();
   t.after(server.stop);
@@ -59,7 +59,7 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
   await gateway.refreshCatalog();
   assert.equal(gateway.harnessNeedsRespawn(), false);
 
-  // The next person has the same models, but the former one's harness has lost its way to them.
+  // The next user has the same models, but the former user's harness can no longer reach them.
   change({ status: 'signed-out', reason: 'signed-out' });
   const { promise, resolve } = Promise.withResolvers<void>();
   sessionIsReady = promise;
@@ -83,7 +83,7 @@ test('a harness gets the models of whoever is signed in when it starts, and is o
   assert.equal(misled.gatewayBrokerConnection(), undefined);
 });
 
-test('the gateway of a run is the chosen one, else the deployed one', () => {
+test('prefers the configured gateway address to the deployed one', () => {
   assert.equal(gatewayBaseUrl(undefined, null), 'http://127.0.0.1:3100');
   assert.equal(gatewayBaseUrl(undefined, 'https://gateway.test/'), 'https://gateway.test');
   assert.equal(

@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import type { CatalogOutcome } from './model-catalog.ts';
 import { createGatewayStatusService } from './status.ts';
 
-/** A gateway that gives these outcomes, one for each retry, to a harness that has no models. */
+/** Creates the service with these outcomes, one per retry, and a harness without models. */
 function start(...outcomes: readonly (CatalogOutcome | undefined)[]) {
   const done: string[] = [];
   const restarted = Promise.withResolvers<void>();
@@ -28,7 +28,7 @@ function start(...outcomes: readonly (CatalogOutcome | undefined)[]) {
   return { service, done, endRestart: restarted.resolve, pulls: () => pulls };
 }
 
-test('a page learns whether there are models, and why not', async () => {
+test('tells a page whether there are models, or why not', async () => {
   const cases: readonly (readonly [CatalogOutcome | undefined, string])[] = [
     [undefined, 'unavailable broker-down'],
     [{ kind: 'not-pulled' }, 'unavailable broker-down'],
@@ -48,7 +48,7 @@ test('a page learns whether there are models, and why not', async () => {
   }
 });
 
-test('a retry that finds models answers first, and then starts the harness again, once', async () => {
+test('responds to a retry that finds models before it restarts the harness, once', async () => {
   const { service, done, endRestart, pulls } = start({ kind: 'ok', modelCount: 2 });
   const both = await Promise.all([service.retry(), service.retry()]);
   assert.equal(both[0], both[1]);
