@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { NetworkRequest } from '../platform/platform.ts';
-import type { SessionState } from './session.ts';
+import type { NextSessionState } from './session-state.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
-import { checkWorkspace, keepWorkspaceAnswer } from './workspace-check.ts';
+import { checkWorkspace, fetchWorkspace } from './workspace-check.ts';
 
 const ANSWERS: readonly (readonly [status: number, body: unknown, expected: string])[] = [
   [200, { kind: 'ok', slug: 'acme', name: 'Acme' }, 'ok acme Acme'],
@@ -63,17 +63,23 @@ test('does not treat an unreachable or slow server as a refusal', async () => {
   });
 });
 
-test('saves a workspace only for the user for whom it was requested', () => {
-  const signedOut: SessionState = { status: 'signed-out', reason: 'signed-out' };
-  const somebodyElse: SessionState = { ...SIGNED_IN, user: { id: 'ben' } };
-  const rememberedBy = (asked: SessionState, now: SessionState) => {
-    const { session } = createScriptedSession(now);
-    keepWorkspaceAnswer(session, asked, { kind: 'ok', slug: 'acme', name: 'Acme' });
+test('saves a workspace only if the same user is still signed in', async () => {
+  const unnamed = { ...SIGNED_IN, user: undefined };
+  const cases: readonly (readonly [NextSessionState, NextSessionState, slug?: string])[] = [
+    [SIGNED_IN, SIGNED_IN, 'acme'],
+    // The server may name the user while the workspace is being requested.
+    [unnamed, SIGNED_IN, 'acme'],
+    [SIGNED_IN, { ...SIGNED_IN, user: { id: 'ben' } }],
+    [SIGNED_IN, { status: 'signed-out', reason: 'signed-out' }],
+  ];
+  for (const [before, after, slug] of cases) {
+    const { session, change } = createScriptedSession(before);
+    const request: NetworkRequest = async () => {
+      change(after);
+      return { status: 200, text: async () => '{"kind":"ok","slug":"acme"}' };
+    };
+    await fetchWorkspace({ appOrigin: 'https://app.example', session, request });
     const state = session.getState();
-    return state.status === 'signed-in' ? state.workspaceSlug : undefined;
-  };
-  assert.equal(rememberedBy(SIGNED_IN, SIGNED_IN), 'acme');
-  assert.equal(rememberedBy(SIGNED_IN, somebodyElse), undefined);
-  assert.equal(rememberedBy(signedOut, SIGNED_IN), undefined);
-  assert.equal(rememberedBy(SIGNED_IN, signedOut), undefined);
+    assert.equal(state.status === 'signed-in' ? state.workspaceSlug : undefined, slug);
+  }
 });

@@ -43,23 +43,22 @@ export async function fetchWorkspace(options: {
   readonly request: NetworkRequest;
 }): Promise<string | null> {
   const { appOrigin, session, request } = options;
-  const asked = session.getState();
+  const state = session.getState();
   const accessToken = await session.getAccessToken();
   if (!accessToken) return null;
   const check = await checkWorkspace({ appOrigin, accessToken, request });
-  keepWorkspaceAnswer(session, asked, check);
+  keepWorkspaceAnswer(session, state, check);
   return check.kind === 'ok' ? check.slug : null;
 }
 
-/** Saves a confirmed workspace, if the same user is still signed in as when it was requested. */
+/** Saves a confirmed workspace, unless the session has ended or changed since it was requested. */
 export function keepWorkspaceAnswer(
-  session: Pick<SessionManager, 'getState' | 'rememberWorkspace'>,
-  asked: SessionState,
+  session: Pick<SessionManager, 'rememberWorkspace'>,
+  requestedIn: SessionState,
   check: WorkspaceCheck,
 ): void {
-  const now = session.getState();
-  if (check.kind !== 'ok' || asked.status !== 'signed-in' || now.status !== 'signed-in') return;
-  if (asked.user?.id === now.user?.id) session.rememberWorkspace(check.slug, check.name);
+  if (check.kind !== 'ok' || requestedIn.status !== 'signed-in') return;
+  if (!requestedIn.signal.aborted) session.rememberWorkspace(check.slug, check.name);
 }
 
 /** The kind in the body counts, whatever the status. Without one, the status counts. */
