@@ -115,25 +115,30 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
     path: string,
     parts: Pick<BoundedRequest, 'accessToken' | 'body' | 'signal' | 'timeoutMs'>,
     logged: { readonly path: string; readonly successToo: boolean } = { path, successToo: true },
-  ): Promise<Answer> {
+  ): Promise<AuthResponse> {
     const url = endpoint(auth.authOrigin, path);
-    const answer = await sendBounded({ request, url, method, ...parts });
-    const what = `${method} ${logged.path}`;
-    switch (answer.kind) {
+    const response = await sendBounded({ request, url, method, ...parts });
+    const description = `${method} ${logged.path}`;
+    switch (response.kind) {
       case 'answered':
-        if (logged.successToo || !isSuccess(answer)) {
-          log(`${what} -> ${answer.status} in ${answer.durationMs}ms`);
+        if (logged.successToo || !isSuccess(response)) {
+          log(`${description} -> ${response.status} in ${response.durationMs}ms`);
         }
-        return answer;
+        return response;
       case 'timeout': {
-        const time = `${answer.timeoutMs}ms`;
-        log(`${what} -> no answer in ${time}`);
-        throw new OrvaneAuthError(0, 'timeout', `${what} got no answer in ${time}`, answer.cause);
+        const time = `${response.timeoutMs}ms`;
+        log(`${description} -> no answer in ${time}`);
+        throw new OrvaneAuthError(
+          0,
+          'timeout',
+          `${description} got no answer in ${time}`,
+          response.cause,
+        );
       }
       case 'unreachable': {
-        log(`${what} -> failed (${answer.reason})`);
-        const message = `${what} could not reach orvane-auth`;
-        throw new OrvaneAuthError(0, 'network_error', message, answer.cause);
+        log(`${description} -> failed (${response.reason})`);
+        const message = `${description} could not reach orvane-auth`;
+        throw new OrvaneAuthError(0, 'network_error', message, response.cause);
       }
     }
   }
@@ -173,7 +178,7 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
 
     async revoke({ refreshToken }) {
       const body = { clientId: clientId(), refreshToken };
-      membersOf(await send('POST', '/oauth/revoke', { body }));
+      parseSuccess(await send('POST', '/oauth/revoke', { body }));
     },
 
     async getUserInfo({ accessToken, signal }) {
@@ -192,22 +197,25 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
   });
 }
 
-interface Answer {
+interface AuthResponse {
   readonly status: number;
   readonly body: string;
 }
 
-function parseFlow(answer: Answer): DesktopLoginFlow {
-  const members = membersOf(answer);
+function parseFlow(response: AuthResponse): DesktopLoginFlow {
+  const members = parseSuccess(response);
   const flowId = nonEmptyText(members.flow_id);
   const authorizeUrl = nonEmptyText(members.authorize_url);
   const pollToken = nonEmptyText(members.poll_token);
   if (!flowId || !authorizeUrl || !pollToken) {
-    throw invalid(answer, 'The desktop login answer was missing its flow, URL or poll token');
+    throw invalidResponse(
+      response,
+      'The desktop login answer was missing its flow, URL or poll token',
+    );
   }
   if (!isBrowserUrl(authorizeUrl)) {
     const message = 'The desktop login answer carried an authorize URL that is not a web page';
-    throw invalid(answer, message);
+    throw invalidResponse(response, message);
   }
   const expiresAt = Date.parse(nonEmptyText(members.expires_at) ?? '');
   return {
@@ -222,10 +230,10 @@ function parseFlow(answer: Answer): DesktopLoginFlow {
 /**
  * The state in the body counts before the HTTP status, because a response 429 may say "pending".
  */
-function parsePoll(answer: Answer): DesktopLoginPoll {
-  const members = parseJsonObject(answer.body) ?? {};
+function parsePoll(response: AuthResponse): DesktopLoginPoll {
+  const members = parseJsonObject(response.body) ?? {};
   const { status } = members;
-  if (typeof status !== 'string') return pollWithoutState(answer);
+  if (typeof status !== 'string') return pollWithoutState(response);
   switch (status) {
     case 'pending':
     case 'expired':
@@ -241,33 +249,34 @@ function parsePoll(answer: Answer): DesktopLoginPoll {
     }
   }
   const message = 'The desktop login poll answered a state this build does not know';
-  throw new OrvaneAuthError(answer.status, 'invalid_flow_state', message);
+  throw new OrvaneAuthError(response.status, 'invalid_flow_state', message);
 }
 
-function pollWithoutState(answer: Answer): DesktopLoginPoll {
-  if (answer.status === 429) return { status: 'slow_down' };
-  if (isSuccess(answer)) throw invalid(answer, 'The desktop login poll answered with no state');
-  const error = failure(answer);
+function pollWithoutState(response: AuthResponse): DesktopLoginPoll {
+  if (response.status === 429) return { status: 'slow_down' };
+  if (isSuccess(response))
+    throw invalidResponse(response, 'The desktop login poll answered with no state');
+  const error = errorOf(response);
   if (error.status === 404 && error.code === 'invalid_flow') return { status: 'invalid_flow' };
   throw error;
 }
 
-function parseTokens(answer: Answer): TokenSet {
-  const members = membersOf(answer);
+function parseTokens(response: AuthResponse): TokenSet {
+  const members = parseSuccess(response);
   const accessToken = nonEmptyText(members.access_token);
   const refreshToken = nonEmptyText(members.refresh_token);
   const expiresIn = positiveNumber(members.expires_in);
   if (!accessToken || !refreshToken || !expiresIn) {
-    throw invalid(answer, 'The token response was missing a token or its lifetime');
+    throw invalidResponse(response, 'The token response was missing a token or its lifetime');
   }
   const tokenType = nonEmptyText(members.token_type) ?? 'Bearer';
   return { tokenType, accessToken, expiresIn, refreshToken };
 }
 
-function parseUserInfo(answer: Answer): AuthUserInfo {
-  const members = membersOf(answer);
+function parseUserInfo(response: AuthResponse): AuthUserInfo {
+  const members = parseSuccess(response);
   const sub = nonEmptyText(members.sub);
-  if (!sub) throw invalid(answer, 'The userinfo response carried no subject');
+  if (!sub) throw invalidResponse(response, 'The userinfo response carried no subject');
   return {
     sub,
     email: wireText(members.email),
@@ -277,43 +286,46 @@ function parseUserInfo(answer: Answer): AuthUserInfo {
   };
 }
 
-function parseOrganizations(answer: Answer): readonly AuthOrganization[] {
-  const { organizations } = membersOf(answer);
+function parseOrganizations(response: AuthResponse): readonly AuthOrganization[] {
+  const { organizations } = parseSuccess(response);
   if (!Array.isArray(organizations)) {
-    throw invalid(answer, 'The organizations response carried no list');
+    throw invalidResponse(response, 'The organizations response carried no list');
   }
   return organizations.filter(isRecord).map((entry) => {
     const id = nonEmptyText(entry.id);
-    if (!id) throw invalid(answer, 'An organization in the list had no id');
+    if (!id) throw invalidResponse(response, 'An organization in the list had no id');
     return { id, name: wireText(entry.name), role: wireText(entry.role) };
   });
 }
 
 /** Returns the JSON object of a successful response. Empty if the body is something else. */
-function membersOf(answer: Answer): Readonly<Record<string, unknown>> {
-  if (!isSuccess(answer)) throw failure(answer);
-  return parseJsonObject(answer.body) ?? {};
+function parseSuccess(response: AuthResponse): Readonly<Record<string, unknown>> {
+  if (!isSuccess(response)) throw errorOf(response);
+  return parseJsonObject(response.body) ?? {};
 }
 
 /**
  * If the response lacks the server's own error format, something between here and the server may
  * have sent it.
  */
-function failure(answer: Answer): OrvaneAuthError {
-  const error = parseJsonObject(answer.body)?.error;
+function errorOf(response: AuthResponse): OrvaneAuthError {
+  const error = parseJsonObject(response.body)?.error;
   const code = isRecord(error) ? nonEmptyText(error.code) : undefined;
   if (!isRecord(error) || !code) {
-    return invalid(answer, `orvane-auth answered ${answer.status} with no error envelope`);
+    return invalidResponse(
+      response,
+      `orvane-auth answered ${response.status} with no error envelope`,
+    );
   }
   const message = nonEmptyText(error.message);
-  return new OrvaneAuthError(answer.status, code, message ? redact(message) : code);
+  return new OrvaneAuthError(response.status, code, message ? redact(message) : code);
 }
 
-function invalid({ status }: Answer, message: string): OrvaneAuthError {
+function invalidResponse({ status }: AuthResponse, message: string): OrvaneAuthError {
   return new OrvaneAuthError(status, 'invalid_response', message);
 }
 
-function isSuccess({ status }: Answer): boolean {
+function isSuccess({ status }: AuthResponse): boolean {
   return status >= 200 && status <= 299;
 }
 

@@ -58,11 +58,11 @@ export function createAuthStore(
 ): AuthStore {
   const path = join(userData, 'auth.json');
   /** Problems that were logged already. They may last, and the file is read for every request. */
-  const told = new Set<'read' | 'write' | 'migrate'>();
+  const loggedProblems = new Set<'read' | 'write' | 'migrate'>();
 
   function logOnce(problem: 'read' | 'write' | 'migrate', line: string): void {
-    if (!told.has(problem)) log(line);
-    told.add(problem);
+    if (!loggedProblems.has(problem)) log(line);
+    loggedProblems.add(problem);
   }
 
   function read(): AuthRecord | undefined {
@@ -111,7 +111,7 @@ export function createAuthStore(
     }
     try {
       save(record);
-      told.delete('migrate');
+      loggedProblems.delete('migrate');
       log('auth.json migrated to encrypted storage');
     } catch (error) {
       logOnce('migrate', `${problem}: migrating it failed (${errorClassOf(error)}); will retry`);
@@ -139,7 +139,7 @@ export function createAuthStore(
       }
       const record = { ...read(), ...changes };
       save(record);
-      told.clear();
+      loggedProblems.clear();
       return record;
     },
     clear() {

@@ -114,7 +114,7 @@ async function waitForBrowser(
       log('the browser finished the sign-in; redeeming the code');
       return { kind: 'ready', poll };
     } else if (poll.status !== 'pending') {
-      return unfinished(poll, log);
+      return describeUnfinished(poll, log);
     }
   }
   log('stopped waiting for the browser: the sign-in timed out');
@@ -127,7 +127,7 @@ const FLOW_ENDINGS = {
   invalid_flow: { reason: 'invalid-flow', line: 'orvane-auth does not know this sign-in flow' },
 } as const;
 
-function unfinished(
+function describeUnfinished(
   poll: Exclude<DesktopLoginPoll, { readonly status: 'pending' | 'slow_down' | 'ready' }>,
   log: Log,
 ): NotSignedIn {
@@ -183,7 +183,7 @@ async function bindOrganization(
   readonly organization: AuthOrganization;
 }> {
   const { client, signal, discard, log } = login;
-  let obtained = refreshToken;
+  let latestToken = refreshToken;
   try {
     signal.throwIfAborted();
     const organizations = await client.listOrganizations({ accessToken, signal });
@@ -193,11 +193,11 @@ async function bindOrganization(
       const organizationId = organization.id;
       const request = { accessToken, refreshToken, organizationId, signal };
       const tokens = await client.switchOrganization(request);
-      obtained = tokens.refreshToken;
+      latestToken = tokens.refreshToken;
       signal.throwIfAborted();
       return { kind: 'bound', tokens, organization };
     }
-    discard(obtained);
+    discard(latestToken);
     if (!organization) {
       log('signed in, but the account belongs to no organization');
       return { kind: 'no-organization' };
@@ -206,7 +206,7 @@ async function bindOrganization(
     log(`signed in, but the account belongs to ${count} organizations; not choosing one`);
     return { kind: 'multiple-organizations', count };
   } catch (error) {
-    discard(obtained);
+    discard(latestToken);
     if (signal.aborted) {
       log('binding the organization stopped: the sign-in was cancelled');
       return CANCELLED;

@@ -9,20 +9,25 @@ import { settleAll } from '../common/wait.ts';
  * Suffixes of backups, unfinished imports and damaged homes next to the home. They contain the same
  * conversations.
  */
-const COPIES = /^\.(pre-.*|import-tmp|import-discarded-.*|damaged-.*)$/;
+const COPY_SUFFIX = /^\.(pre-.*|import-tmp|import-discarded-.*|damaged-.*)$/;
 /**
  * If the user has moved the home to another disk, other files there belong to them. So only exact
  * names are deleted.
  */
-const MOVED_COPIES = /^\.(pre-\d+\.\d+\.\d+(\.partial)?|import-tmp|import-discarded-\d+)$/;
+const MOVED_COPY_SUFFIX = /^\.(pre-\d+\.\d+\.\d+(\.partial)?|import-tmp|import-discarded-\d+)$/;
 const MY_FILES_COPY = new RegExp(`^${MY_FILES_COPY_PREFIX}\\w{6}$`);
 /** Suffix of homes that are being deleted. */
-const DOOMED = /^\.erased-/;
+const ERASED_SUFFIX = /^\.erased-/;
 
 /** Deletes the harness home and all its copies. If one cannot be deleted, the others still are. */
 export async function eraseHarnessData(harnessHome: string): Promise<void> {
-  const found = await besideHome(harnessHome, (suffix) => suffix === '' || COPIES.test(suffix));
-  await Promise.all(found.map((path) => setAside(path, `${harnessHome}.erased-${randomUUID()}`)));
+  const found = await listBesideHome(
+    harnessHome,
+    (suffix) => suffix === '' || COPY_SUFFIX.test(suffix),
+  );
+  await Promise.all(
+    found.map((path) => renameIfPossible(path, `${harnessHome}.erased-${randomUUID()}`)),
+  );
   // Those that could not be renamed are deleted in place.
   await settleAll([resumeErasing(harnessHome), ...found.map(eraseHome)]);
 }
@@ -41,30 +46,32 @@ export async function eraseCloudFileCopies(launchRoot: string): Promise<void> {
 
 /** Deletes what remains if the app was ended during `eraseHarnessData`. */
 export async function resumeErasing(harnessHome: string): Promise<void> {
-  const left = await besideHome(harnessHome, (suffix) => DOOMED.test(suffix));
-  await settleAll(left.map(eraseHome));
+  const remaining = await listBesideHome(harnessHome, (suffix) => ERASED_SUFFIX.test(suffix));
+  await settleAll(remaining.map(eraseHome));
 }
 
-async function besideHome(
+async function listBesideHome(
   harnessHome: string,
-  wanted: (suffix: string) => boolean,
+  matches: (suffix: string) => boolean,
 ): Promise<readonly string[]> {
   const folder = dirname(harnessHome);
   const name = basename(harnessHome);
   return (await readdir(folder))
-    .filter((entry) => entry.startsWith(name) && wanted(entry.slice(name.length)))
+    .filter((entry) => entry.startsWith(name) && matches(entry.slice(name.length)))
     .map((entry) => join(folder, entry));
 }
 
 /** Renames a home before it is deleted, so that nobody uses it while it is incomplete. */
-async function setAside(path: string, aside: string): Promise<void> {
-  await rename(path, aside).catch(() => undefined);
+async function renameIfPossible(path: string, newPath: string): Promise<void> {
+  await rename(path, newPath).catch(() => undefined);
 }
 
 /** The user may have moved the home to another disk. Its copies are next to it there. */
 async function eraseHome(path: string): Promise<void> {
   const isLink = (await unlessMissing(lstat(path)))?.isSymbolicLink();
   const target = isLink && (await unlessMissing(realpath(path)));
-  const copies = target ? await besideHome(target, (suffix) => MOVED_COPIES.test(suffix)) : [];
+  const copies = target
+    ? await listBesideHome(target, (suffix) => MOVED_COPY_SUFFIX.test(suffix))
+    : [];
   await settleAll([...copies, path].map(removeMovedTree));
 }

@@ -14,14 +14,14 @@ import type { SessionState } from './session.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
 test('sends requests as the signed-in user, and no id leads to another path', async (t) => {
-  const heard: string[] = [];
+  const received: string[] = [];
   const { origin: appOrigin } = await serveForTest(t, async (message, response) => {
     const { authorization, 'content-type': type = '' } = message.headers;
     if (message.url?.endsWith('/silent')) return;
     if (authorization !== 'Bearer new') return void response.writeHead(401).end();
     const body = new Response(await buffer(message), { headers: { 'content-type': type } });
     const sent = type.startsWith('multipart/') ? (await body.formData()).get('name') : body.text();
-    heard.push(`${message.method} ${message.url} ${await sent}`);
+    received.push(`${message.method} ${message.url} ${await sent}`);
     response.end(message.url?.endsWith('/list') ? '[]' : '{"a":1}');
   });
   let renewals = 0;
@@ -35,9 +35,9 @@ test('sends requests as the signed-in user, and no id leads to another path', as
     },
   };
   const ask = async (asked: AppServerRequest) => {
-    const answer = await askAppServer({ appOrigin, session, request: fetch }, asked);
-    const { kind } = answer;
-    return kind === 'answered' ? [answer.status, answer.ok, answer.body] : kind;
+    const response = await askAppServer({ appOrigin, session, request: fetch }, asked);
+    const { kind } = response;
+    return kind === 'answered' ? [response.status, response.ok, response.body] : kind;
   };
   const form = new FormData();
   form.set('name', 'a\r\n"b"');
@@ -51,7 +51,7 @@ test('sends requests as the signed-in user, and no id leads to another path', as
   assert.equal(renewals, 4);
   assert.deepEqual(await ask({ path: ['x'], renewsToken: false }), [401, false, null]);
   assert.equal(renewals, 4);
-  assert.deepEqual(heard.splice(0), [
+  assert.deepEqual(received.splice(0), [
     'GET /s/acme/api/files/a%2Fb%3F?q=a+b&limit=5 ',
     'POST /s/acme/api/x {"b":2}',
     'POST /s/acme/api/x a\r\n"b"',
@@ -65,7 +65,7 @@ test('sends requests as the signed-in user, and no id leads to another path', as
       { error: 'not_found' },
     ]);
   }
-  assert.deepEqual(heard, []);
+  assert.deepEqual(received, []);
 
   assert.equal(await ask({ path: ['silent'], timeoutMs: 50 }), 'timeout');
   const reset = new AbortController();
@@ -92,12 +92,12 @@ test('limits the time until the body is read, and tells a timeout from a cancell
   const abort = new AbortController();
   const cancelled = sendBounded({ ...options, signal: abort.signal });
   abort.abort();
-  for (const answer of [
+  for (const response of [
     await cancelled,
     await sendBounded({ ...options, signal: abort.signal }),
     await sendBounded({ ...options, url: 'http://127.0.0.1:1/' }),
   ]) {
-    assert.equal(answer.kind, 'unreachable');
+    assert.equal(response.kind, 'unreachable');
   }
 });
 
@@ -123,21 +123,21 @@ test('ends a scope with its user and its workspace', () => {
 
 test('renews a refused token once, and drops responses after the session has ended', async () => {
   const cases: readonly {
-    readonly answers: readonly number[];
+    readonly statuses: readonly number[];
     readonly renewed?: string | null;
     /** The session ends during this request. */
     readonly endsAt?: number;
     readonly result: number | 'signed-out';
     readonly released: readonly number[];
   }[] = [
-    { answers: [200], result: 200, released: [] },
-    { answers: [401, 200], result: 200, released: [401] },
-    { answers: [401, 401], result: 401, released: [401] },
-    { answers: [401], renewed: null, result: 'signed-out', released: [401] },
-    { answers: [200], endsAt: 1, result: 'signed-out', released: [200] },
-    { answers: [401], endsAt: 1, result: 'signed-out', released: [401] },
+    { statuses: [200], result: 200, released: [] },
+    { statuses: [401, 200], result: 200, released: [401] },
+    { statuses: [401, 401], result: 401, released: [401] },
+    { statuses: [401], renewed: null, result: 'signed-out', released: [401] },
+    { statuses: [200], endsAt: 1, result: 'signed-out', released: [200] },
+    { statuses: [401], endsAt: 1, result: 'signed-out', released: [401] },
   ];
-  for (const { answers, renewed = 'new', endsAt, result, released } of cases) {
+  for (const { statuses, renewed = 'new', endsAt, result, released } of cases) {
     const sent: string[] = [];
     const freed: number[] = [];
     const exchange = await sendAuthorized<number>({
@@ -145,13 +145,13 @@ test('renews a refused token once, and drops responses after the session has end
       stillCurrent: () => sent.length !== endsAt,
       async send(token) {
         sent.push(token);
-        return answers[sent.length - 1] ?? assert.fail('one request too many');
+        return statuses[sent.length - 1] ?? assert.fail('one request too many');
       },
       unauthorized: (status) => status === 401,
       release: (status) => freed.push(status),
     });
-    assert.equal(exchange.kind === 'answered' ? exchange.answer : exchange.kind, result);
-    assert.deepEqual(sent, ['old', 'new'].slice(0, answers.length));
+    assert.equal(exchange.kind === 'answered' ? exchange.response : exchange.kind, result);
+    assert.deepEqual(sent, ['old', 'new'].slice(0, statuses.length));
     assert.deepEqual(freed, released);
   }
 });

@@ -69,16 +69,16 @@ export type AppServerResponse =
  */
 export async function askAppServer(
   { appOrigin, session, request }: AppServerAccess,
-  asked: AppServerRequest | ServerAddressRequest,
+  options: AppServerRequest | ServerAddressRequest,
 ): Promise<AppServerResponse> {
-  const { method = 'GET', body, timeoutMs, maxBytes, renewsToken = true } = asked;
-  const scope = authorizedScope(session, appOrigin, asked);
+  const { method = 'GET', body, timeoutMs, maxBytes, renewsToken = true } = options;
+  const scope = authorizedScope(session, appOrigin, options);
   if (!scope) return { kind: 'signed-out' };
-  const url = 'address' in asked ? asked.address.href : scope.urlOf(asked);
+  const url = 'address' in options ? options.address.href : scope.urlOf(options);
   if (url === undefined) {
     return { kind: 'answered', status: 404, ok: false, body: { error: 'not_found' }, text: '' };
   }
-  const signal = asked.signal ? AbortSignal.any([scope.signal, asked.signal]) : scope.signal;
+  const signal = options.signal ? AbortSignal.any([scope.signal, options.signal]) : scope.signal;
   const bounded = { request, url, method, timeoutMs, maxBytes, signal };
   try {
     const content = body instanceof FormData ? { form: await encode(body) } : { body };
@@ -86,14 +86,21 @@ export async function askAppServer(
       session,
       stillCurrent: scope.stillCurrent,
       send: (accessToken) => sendBounded({ ...bounded, ...content, accessToken }),
-      unauthorized: (answer) => renewsToken && answer.kind === 'answered' && answer.status === 401,
+      unauthorized: (response) =>
+        renewsToken && response.kind === 'answered' && response.status === 401,
     });
     if (result.kind === 'signed-out') return result;
-    const { answer } = result;
-    if (answer.kind !== 'answered') return { kind: answer.kind, cause: answer.cause };
-    const { status } = answer;
+    const { response } = result;
+    if (response.kind !== 'answered') return { kind: response.kind, cause: response.cause };
+    const { status } = response;
     const ok = status >= 200 && status <= 299;
-    return { kind: 'answered', status, ok, body: parseJsonObject(answer.body), text: answer.body };
+    return {
+      kind: 'answered',
+      status,
+      ok,
+      body: parseJsonObject(response.body),
+      text: response.body,
+    };
   } catch (cause) {
     // No access token was available.
     return scope.stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };
@@ -127,8 +134,8 @@ export function encodePath(
   parts: readonly string[],
   query: QueryParameters = {},
 ): string | undefined {
-  const leadsAway = (part: string) => ['', '.', '..'].includes(part) || !part.isWellFormed();
-  if (parts.some(leadsAway)) return undefined;
+  const changesPath = (part: string) => ['', '.', '..'].includes(part) || !part.isWellFormed();
+  if (parts.some(changesPath)) return undefined;
   const path = parts.map((part) => `/${encodeURIComponent(part)}`).join('');
   const search = new URLSearchParams();
   for (const [name, value] of Object.entries(query)) {
@@ -270,37 +277,37 @@ export function authorizedScope(
   });
 }
 
-export interface AuthorizedExchange<Answer> {
+export interface AuthorizedExchange<AnyResponse> {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken'>;
   readonly stillCurrent: () => boolean;
-  readonly send: (accessToken: string) => Promise<Answer>;
+  readonly send: (accessToken: string) => Promise<AnyResponse>;
   /** Returns true if the server refused the token. */
-  readonly unauthorized: (answer: Answer) => boolean;
+  readonly unauthorized: (response: AnyResponse) => boolean;
   /** Frees a response that nobody will read. */
-  readonly release?: (answer: Answer) => void;
+  readonly release?: (response: AnyResponse) => void;
 }
 
-export type AuthorizedResult<Answer> =
-  { readonly kind: 'signed-out' } | { readonly kind: 'answered'; readonly answer: Answer };
+export type AuthorizedResult<AnyResponse> =
+  { readonly kind: 'signed-out' } | { readonly kind: 'answered'; readonly response: AnyResponse };
 
 /**
  * Sends a request with the user's access token. If the server refuses it, tries once more with a
  * new one.
  */
-export async function sendAuthorized<Answer>(
-  exchange: AuthorizedExchange<Answer>,
-): Promise<AuthorizedResult<Answer>> {
+export async function sendAuthorized<AnyResponse>(
+  exchange: AuthorizedExchange<AnyResponse>,
+): Promise<AuthorizedResult<AnyResponse>> {
   const { session, stillCurrent, send, unauthorized, release } = exchange;
   const token = await session.getAccessToken();
   if (!token || !stillCurrent()) return { kind: 'signed-out' };
-  let answer = await send(token);
-  if (unauthorized(answer)) {
-    release?.(answer);
+  let response = await send(token);
+  if (unauthorized(response)) {
+    release?.(response);
     const renewed = await session.refreshAccessToken();
     if (!renewed || !stillCurrent()) return { kind: 'signed-out' };
-    answer = await send(renewed);
+    response = await send(renewed);
   }
-  if (stillCurrent()) return { kind: 'answered', answer };
-  release?.(answer);
+  if (stillCurrent()) return { kind: 'answered', response };
+  release?.(response);
   return { kind: 'signed-out' };
 }

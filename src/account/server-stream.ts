@@ -41,16 +41,16 @@ export type AppServerStream =
  */
 export async function openAppServerStream(
   { appOrigin, session, fetch }: AppServerStreamAccess,
-  asked: AppServerStreamRequest,
+  options: AppServerStreamRequest,
 ): Promise<AppServerStream> {
-  const scope = authorizedScope(session, appOrigin, asked);
+  const scope = authorizedScope(session, appOrigin, options);
   if (!scope) return { kind: 'signed-out' };
   const { stillCurrent } = scope;
-  const url = scope.urlOf(asked);
+  const url = scope.urlOf(options);
   if (url === undefined) {
     return { kind: 'answered', response: new Response(null, { status: 404 }), stillCurrent };
   }
-  const { headers, signal, mayLeaveOrigin } = asked;
+  const { headers, signal, mayLeaveOrigin } = options;
   const send = mayLeaveOrigin ? withRedirects(fetch) : fetch;
   try {
     const result = await sendAuthorized<Response>({
@@ -62,7 +62,7 @@ export async function openAppServerStream(
       release: discardBody,
     });
     if (result.kind === 'signed-out') return result;
-    return { kind: 'answered', response: result.answer, stillCurrent };
+    return { kind: 'answered', response: result.response, stillCurrent };
   } catch (cause) {
     // The connection failed, no access token was available, or the signal was aborted.
     return stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };

@@ -34,22 +34,22 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   let ending: Promise<void> | undefined;
 
   /** Returns why the session has ended while the app is open. Undefined if it has not. */
-  function endedInside(): SignedOutReason | undefined {
+  function endReason(): SignedOutReason | undefined {
     const state = session.getState();
     return !stopped && isAdmitted() && state.status === 'signed-out' ? state.reason : undefined;
   }
 
-  function noticeEnd(): void {
-    const reason = endedInside();
-    if (reason && !ending) ending = endStay(reason);
+  function handleEnd(): void {
+    const reason = endReason();
+    if (reason && !ending) ending = leaveApp(reason);
   }
 
   /**
    * Returning to the sign-in page lasts until the next sign-in. The loop covers a session that ends
    * at that very moment.
    */
-  async function endStay(first: SignedOutReason): Promise<void> {
-    for (let reason: SignedOutReason | undefined = first; reason; reason = endedInside()) {
+  async function leaveApp(first: SignedOutReason): Promise<void> {
+    for (let reason: SignedOutReason | undefined = first; reason; reason = endReason()) {
       log(`the session ended while the app was open (${reason}); returning to the sign-in gate`);
       steps.raiseWall();
       await attempt('stopping Harness', steps.stopHarness());
@@ -67,7 +67,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   }
 
   async function revalidate(): Promise<void> {
-    noticeEnd();
+    handleEnd();
     if (!stopped && isAdmitted() && session.getState().status === 'signed-in') {
       await session.getAccessToken();
     }
@@ -76,7 +76,7 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
 
   const unsubscribe = session.subscribe((state) => {
     // `SignOut` handles a sign-out by the user.
-    if (state.status === 'signed-out' && state.reason !== 'signed-out') noticeEnd();
+    if (state.status === 'signed-out' && state.reason !== 'signed-out') handleEnd();
   });
 
   return Object.freeze<SessionGuard>({

@@ -26,11 +26,11 @@ export interface SessionListeners {
 export function createSessionListeners(log: Log): SessionListeners {
   const listeners: SessionListener[] = [];
 
-  async function part(
+  async function callListeners(
     step: 'onSigningOut' | 'onSignedOut',
     describe: (what: string, reason: string) => string,
   ): Promise<void> {
-    const parts = listeners.map(async (listener) => {
+    const calls = listeners.map(async (listener) => {
       try {
         await listener[step]?.();
       } catch (error) {
@@ -38,7 +38,7 @@ export function createSessionListeners(log: Log): SessionListeners {
         log(`[desktop] sign-out: ${line}`);
       }
     });
-    await Promise.all(parts);
+    await Promise.all(calls);
   }
 
   return Object.freeze<SessionListeners>({
@@ -50,7 +50,7 @@ export function createSessionListeners(log: Log): SessionListeners {
           .catch((error) => log(`[desktop] after the sign-in: ${describeError(error)}`));
       }
     },
-    signingOut: () => part('onSigningOut', (what, reason) => `${what} failed (${reason})`),
-    signedOut: () => part('onSignedOut', (what, reason) => `${what} failed: ${reason}`),
+    signingOut: () => callListeners('onSigningOut', (what, reason) => `${what} failed (${reason})`),
+    signedOut: () => callListeners('onSignedOut', (what, reason) => `${what} failed: ${reason}`),
   });
 }

@@ -243,7 +243,7 @@ test('completes only the newest of several sign-ins, and stays in the waiting st
 });
 
 test('polls through slow-downs and errors until the time is over', async () => {
-  const answers = [
+  const responses = [
     'slow_down',
     'pending',
     unavailable,
@@ -255,7 +255,7 @@ test('polls through slow-downs and errors until the time is over', async () => {
   const { session, waits, log } = start({
     server: {
       async pollDesktopLogin() {
-        const status = answers[next++] ?? 'pending';
+        const status = responses[next++] ?? 'pending';
         if (status instanceof Error) throw status;
         return { status };
       },
@@ -270,7 +270,7 @@ test('polls through slow-downs and errors until the time is over', async () => {
   const later = await session.startLogin();
   assert.equal((await later.completed).kind, 'incomplete');
   assert.equal(
-    waits.slice(answers.length).reduce((sum, time) => sum + time),
+    waits.slice(responses.length).reduce((sum, time) => sum + time),
     15 * 60 * SECOND,
   );
 });
@@ -353,10 +353,10 @@ test('ignores a renewal that ends after its session', async () => {
 });
 
 test('asks again for a user whom the server could not name during sign-in', async () => {
-  let asked = 0;
+  let requests = 0;
   const getUserInfo = async () => {
-    asked += 1;
-    if (asked < 3) throw unavailable;
+    requests += 1;
+    if (requests < 3) throw unavailable;
     return { sub: 'ben', email: null, name: 'Ben', firstName: null, lastName: null };
   };
   const { session, disk, clock } = start({ server: { getUserInfo } });
@@ -368,13 +368,13 @@ test('asks again for a user whom the server could not name during sign-in', asyn
   await Promise.all([session.getAccessToken(), session.getAccessToken()]);
   clock.time += 59 * SECOND;
   await session.getAccessToken();
-  assert.equal(asked, 2, 'a server that cannot tell is asked once a minute');
+  assert.equal(requests, 2, 'a server that cannot tell is asked once a minute');
   clock.time += SECOND;
   await session.getAccessToken();
   assert.deepEqual(await known, { id: 'ben', displayName: 'Ben' });
   assert.equal(disk.content.user?.id, 'ben');
   await session.getAccessToken();
-  assert.equal(asked, 3);
+  assert.equal(requests, 3);
 });
 
 test('does not wait long for a new token, but keeps it when it arrives', async (t) => {

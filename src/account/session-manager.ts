@@ -35,13 +35,13 @@ export interface SessionManagerOptions {
 
 /** Tokens that expire this soon are renewed before they are sent. */
 const REFRESH_SKEW_MS = 60_000;
-const RENEWAL_PATIENCE_MS = 20_000;
+const RENEWAL_TIMEOUT_MS = 20_000;
 const LOGIN_TIMEOUT_MS = 15 * 60_000;
 /**
  * Minimum time between two requests for the user's profile. Otherwise, every request for a token
  * would send one.
  */
-const PROFILE_PAUSE_MS = 60_000;
+const PROFILE_INTERVAL_MS = 60_000;
 
 /**
  * Creates the session manager. A session begins and ends synchronously, for all callers at once.
@@ -94,13 +94,13 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   }
 
   async function startLogin(): Promise<LoginAttempt> {
-    const older = cancelLogin();
+    const previous = cancelLogin();
     const abort = new AbortController();
     const login: Login = { abort, completed: undefined };
     newestLogin = login;
-    await older;
-    const over = (outcome: LoginOutcome, authorizeUrl = ''): LoginAttempt => {
-      loginEnded(login);
+    await previous;
+    const finished = (outcome: LoginOutcome, authorizeUrl = ''): LoginAttempt => {
+      handleLoginEnd(login);
       const browserOpened = Promise.resolve(true);
       return { authorizeUrl, expiresAt: now(), browserOpened, completed: Promise.resolve(outcome) };
     };
@@ -113,16 +113,16 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       options.store.unlock();
       const state = current.get();
       const foundNone = state.status === 'signed-out' && state.reason === 'no-session';
-      if (foundNone && restore().status === 'signed-in') return over({ kind: 'restored' });
+      if (foundNone && restore().status === 'signed-in') return finished({ kind: 'restored' });
       if (!openExternal) throw new Error('This build cannot open a browser to sign in');
       flow = await client.startDesktopLogin({ codeChallenge, signal });
     } catch (error) {
-      if (signal.aborted) return over({ kind: 'cancelled' });
-      loginEnded(login);
+      if (signal.aborted) return finished({ kind: 'cancelled' });
+      handleLoginEnd(login);
       throw error;
     }
     const { authorizeUrl } = flow;
-    if (signal.aborted) return over({ kind: 'cancelled' }, authorizeUrl);
+    if (signal.aborted) return finished({ kind: 'cancelled' }, authorizeUrl);
 
     const expiresAt = deadlineOf(flow, now());
     current.set({ status: 'awaiting-browser', authorizeUrl, expiresAt });
@@ -166,12 +166,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     } catch (error) {
       return { kind: 'failed', ...describeAuthFailure(error) };
     } finally {
-      loginEnded(login);
+      handleLoginEnd(login);
     }
   }
 
   /** If a newer sign-in has begun, the state belongs to that one. */
-  function loginEnded(login: Login): void {
+  function handleLoginEnd(login: Login): void {
     if (newestLogin !== login) return;
     newestLogin = undefined;
     if (current.get().status === 'awaiting-browser') {
@@ -203,7 +203,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     const { accessToken, accessTokenExpiresAt = 0, refreshToken, user } = session;
     const fresh = now() < accessTokenExpiresAt - REFRESH_SKEW_MS;
     const token = accessToken && fresh ? accessToken : await renewOnce(refreshToken);
-    if (token && !user) void learnUser(token);
+    if (token && !user) void fetchUser(token);
     return token;
   }
 
@@ -211,12 +211,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
    * If the server could not name the user during sign-in, asks again. Connectors, databases and
    * rules need the user's id.
    */
-  async function learnUser(accessToken: string): Promise<void> {
+  async function fetchUser(accessToken: string): Promise<void> {
     if (now() < nextProfileAt) return;
-    nextProfileAt = now() + PROFILE_PAUSE_MS;
-    const served = generation;
+    nextProfileAt = now() + PROFILE_INTERVAL_MS;
+    const startGeneration = generation;
     const user = await readUser({ client, log }, accessToken);
-    if (!user || generation !== served) return;
+    if (!user || generation !== startGeneration) return;
     record.change({ user });
     current.set(signedIn(record.read()));
   }
@@ -227,20 +227,20 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       const renewed = track(renew(refreshToken)).finally(() => {
         if (renewal?.token === token) renewal = undefined;
       });
-      const token = inTime(renewed);
+      const token = withStoredToken(renewed);
       renewal = { generation, token };
     }
     return renewal.token;
   }
 
   /** Returns the stored token after a timeout. The new one is still used when it arrives. */
-  async function inTime(renewed: Promise<string | null>): Promise<string | null> {
-    const served = generation;
+  async function withStoredToken(renewed: Promise<string | null>): Promise<string | null> {
+    const startGeneration = generation;
     const { promise: stored, resolve } = Promise.withResolvers<string | null>();
     const timer = setTimeout(() => {
       log('refresh deferred (timeout); keeping the stored session');
-      resolve(generation === served ? (record.read().accessToken ?? null) : null);
-    }, RENEWAL_PATIENCE_MS);
+      resolve(generation === startGeneration ? (record.read().accessToken ?? null) : null);
+    }, RENEWAL_TIMEOUT_MS);
     try {
       return await Promise.race([renewed, stored]);
     } finally {
@@ -249,12 +249,12 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   }
 
   async function renew(refreshToken: string): Promise<string | null> {
-    const served = generation;
+    const startGeneration = generation;
     let tokens: TokenSet;
     try {
       tokens = await client.refresh({ refreshToken });
     } catch (error) {
-      if (generation !== served) return null;
+      if (generation !== startGeneration) return null;
       const { code } = describeAuthFailure(error);
       if (isRefreshRejected(error)) {
         log(`orvane-auth refused the refresh token (${error.status} ${code}); signing out`);
@@ -264,7 +264,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
       log(`refresh deferred (${code}); keeping the stored session`);
       return record.read().accessToken ?? null;
     }
-    if (generation !== served) {
+    if (generation !== startGeneration) {
       discard(tokens.refreshToken);
       return null;
     }

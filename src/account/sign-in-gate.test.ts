@@ -298,11 +298,11 @@ test('quits when the window is closed, whatever the gate is waiting for', async 
     assert.equal(gate.session.getState().status, 'signed-out', moment);
   }
 
-  const answer = Promise.withResolvers<never>();
+  const login = Promise.withResolvers<never>();
   const silent = openGate({
     sessionChanges: {
-      startLogin: () => answer.promise,
-      cancelLogin: async () => answer.reject(new Error('cancelled')),
+      startLogin: () => login.promise,
+      cancelLogin: async () => login.reject(new Error('cancelled')),
     },
   });
   await silent.nextPage();

@@ -77,14 +77,14 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   const { session, wall, window, harness, failure, gateway } = options;
   const { locale, quitting, log } = options;
   let view: SignInPageState | undefined;
-  let answer: ((action: LoginAction) => void) | undefined;
+  let resolveAction: ((action: LoginAction) => void) | undefined;
   let windowClosed = false;
-  let openings = 0;
+  let openCount = 0;
   let opened: Promise<void> | undefined;
 
   async function open({ afterSignOut, notice }: OpenSignInGateOptions): Promise<void> {
-    openings += 1;
-    const opening = openings;
+    openCount += 1;
+    const opening = openCount;
     windowClosed = false;
     try {
       // Before the harness starts behind the page, because it creates files that make its home look
@@ -114,18 +114,18 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
       }
     } finally {
       view = undefined;
-      answer = undefined;
+      resolveAction = undefined;
       opened = undefined;
     }
     window.showSplash();
     wall.admit();
     options.onAdmitted();
     // While the harness starts, the session may end and the gate may open again.
-    const stillInside = () => wall.admitted && opening === openings && !quitting();
-    enterApp(stillInside)
+    const isStillInside = () => wall.admitted && opening === openCount && !quitting();
+    enterApp(isStillInside)
       .catch(options.reportError)
       .finally(() => {
-        if (stillInside()) window.release();
+        if (isStillInside()) window.release();
       });
   }
 
@@ -135,12 +135,12 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     return state.status === 'signed-out' ? signedOutNotice(state.reason, locale()) : undefined;
   }
 
-  async function enterApp(stillInside: () => boolean): Promise<void> {
+  async function enterApp(isStillInside: () => boolean): Promise<void> {
     const failureShown = failure.visible;
     // Both at the same time, so that a harness without models can be replaced before its page is
     // visible.
     await Promise.all([gateway.refreshCatalog(), harness.takePrewarm()?.catch(() => {})]);
-    if (!stillInside()) return;
+    if (!isStillInside()) return;
 
     // A harness gets its models at its start. It may have started before there were any.
     const { phase } = harness.snapshot();
@@ -150,7 +150,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     } else if (outdated || (phase !== 'ready' && phase !== 'failed')) {
       await harness.restart();
       // `restart` may have joined an earlier launch.
-      if (stillInside() && gateway.harnessNeedsRespawn()) await harness.restart();
+      if (isStillInside() && gateway.harnessNeedsRespawn()) await harness.restart();
     }
   }
 
@@ -159,7 +159,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     if (windowClosed) return { type: 'closed' };
     // Before the page is drawn, because the user may click before it has finished loading.
     const { promise, resolve } = Promise.withResolvers<LoginAction>();
-    answer = resolve;
+    resolveAction = resolve;
     if (failure.visible) {
       log('[desktop] sign-in gate render held: the startup failure page has the window');
     }
@@ -179,16 +179,16 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
         // Remembered, because the gate may be waiting for the auth server and not for an action.
         windowClosed = true;
         void session.cancelLogin();
-      } else if (!offers(view, action)) return;
-      const resolve = answer;
-      answer = undefined;
+      } else if (!isOffered(view, action)) return;
+      const resolve = resolveAction;
+      resolveAction = undefined;
       resolve?.(action);
     },
   });
 }
 
 /** Returns false for a late click on the previous page. */
-function offers(view: SignInPageState | undefined, { type }: LoginAction): boolean {
-  const runs = view?.stage === 'waiting' || view?.stage === 'unopened';
-  return view !== undefined && (type === 'cancel') === runs;
+function isOffered(view: SignInPageState | undefined, { type }: LoginAction): boolean {
+  const isRunning = view?.stage === 'waiting' || view?.stage === 'unopened';
+  return view !== undefined && (type === 'cancel') === isRunning;
 }

@@ -31,7 +31,7 @@ export interface SignInLoopOptions {
 }
 
 /** Result of a sign-in in the browser. */
-type Verdict =
+type Decision =
   | { readonly type: 'admitted'; readonly line: string; readonly workspace?: Workspace }
   | { readonly type: 'restored' }
   | { readonly type: 'refused'; readonly line: string; readonly notice?: LoginNotice };
@@ -39,7 +39,7 @@ type Verdict =
 /** The system browser could not be opened. The user can still open the link in another one. */
 interface Unopened {
   readonly type: 'unopened';
-  readonly verdict: Promise<Verdict | LoginAction>;
+  readonly decision: Promise<Decision | LoginAction>;
 }
 
 interface Workspace {
@@ -57,7 +57,7 @@ export async function runSignInGate(
   const { session, showGate, locale, log } = options;
   options.prewarmHarness();
   let view: SignInPageState = { stage: 'start', notice: options.notice };
-  let signIn: Promise<Verdict | LoginAction | Unopened> | undefined;
+  let signIn: Promise<Decision | LoginAction | Unopened> | undefined;
   try {
     for (;;) {
       const page = showGate(view);
@@ -68,19 +68,19 @@ export async function runSignInGate(
         case 'start':
           try {
             const { completed, browserOpened } = await session.startLogin();
-            const verdict = completed.then(judge);
-            const unopened = browserOpened.then<Awaited<typeof verdict> | Unopened>((opened) =>
-              opened ? verdict : { type: 'unopened', verdict },
+            const decision = completed.then(decide);
+            const unopened = browserOpened.then<Awaited<typeof decision> | Unopened>((opened) =>
+              opened ? decision : { type: 'unopened', decision },
             );
-            signIn = Promise.race([verdict, unopened]);
+            signIn = Promise.race([decision, unopened]);
             view = { stage: 'waiting' };
           } catch (error) {
             log(`starting the browser sign-in failed: ${describeError(error)}`);
-            view = { stage: 'start', notice: loginNotice(whyNotStarted(error), locale()) };
+            view = { stage: 'start', notice: loginNotice(noticeForStartError(error), locale()) };
           }
           break;
         case 'unopened':
-          signIn = event.verdict;
+          signIn = event.decision;
           view = { stage: 'unopened' };
           break;
         case 'cancel':
@@ -109,7 +109,7 @@ export async function runSignInGate(
   }
 
   /** Changes nothing, so that the user can cancel while the server is being asked. */
-  async function judge(outcome: LoginOutcome): Promise<Verdict | LoginAction> {
+  async function decide(outcome: LoginOutcome): Promise<Decision | LoginAction> {
     switch (outcome.kind) {
       case 'cancelled':
         return { type: 'cancel' };
@@ -135,13 +135,13 @@ export async function runSignInGate(
       case 'not-stored':
         return refused(`the session could not be stored: ${outcome.message}`, 'not-stored');
       case 'signed-in':
-        return judgeWorkspace();
+        return decideByWorkspace();
       case 'restored':
         return { type: 'restored' };
     }
   }
 
-  async function judgeWorkspace(): Promise<Verdict> {
+  async function decideByWorkspace(): Promise<Decision> {
     const accessToken = await session.getAccessToken();
     const check = accessToken && (await options.checkWorkspace(accessToken));
     if (!check || session.getState().status !== 'signed-in') {
@@ -188,11 +188,11 @@ export async function runSignInGate(
   }
 }
 
-function whyNotStarted(error: unknown): LoginNotice {
+function noticeForStartError(error: unknown): LoginNotice {
   if (error instanceof AuthStoreError) return 'keychain-locked';
   return isCertificateDateError(error) ? 'clock-wrong' : 'start-failed';
 }
 
-function refused(line: string, notice?: LoginNotice): Verdict {
+function refused(line: string, notice?: LoginNotice): Decision {
   return { type: 'refused', line, ...(notice && { notice }) };
 }

@@ -53,7 +53,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
   }
   const { session } = createScriptedSession(SIGNED_IN);
   const wall = createSignInWall({ log: () => {} });
-  const asked: MessageOptions[] = [];
+  const messages: MessageOptions[] = [];
   const done: string[] = [];
   const signOut = createSignOut({
     session,
@@ -64,7 +64,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     launchRoot: join(userData, 'launch-root'),
     log: () => {},
     async showMessage(message) {
-      asked.push(message);
+      messages.push(message);
       return 1;
     },
     showUnexpectedError: (error) => done.push(String(error)),
@@ -83,10 +83,10 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     ...changes,
   });
   const folders = (within = '') => readdir(join(userData, within));
-  return { signOut, session, wall, asked, done, folders };
+  return { signOut, session, wall, messages: messages, done, folders };
 }
 
-test('keeps conversations at sign-out, and erases all copies if asked', async (t) => {
+test('keeps conversations at sign-out, and erases all copies if messages', async (t) => {
   const kept = await inside(t);
   const before = await kept.folders();
   await kept.signOut.signOutAndReturnToGate();
@@ -110,8 +110,8 @@ test('keeps conversations at sign-out, and erases all copies if asked', async (t
     'finished',
   ]);
   // The Return key only confirms what can be undone.
-  assert.deepEqual([kept.asked[0]?.defaultIndex, erased.asked[0]?.defaultIndex], [1, 0]);
-  assert.match(erased.asked[0]?.detail ?? '', /Everything under \/.*\/harness is deleted/);
+  assert.deepEqual([kept.messages[0]?.defaultIndex, erased.messages[0]?.defaultIndex], [1, 0]);
+  assert.match(erased.messages[0]?.detail ?? '', /Everything under \/.*\/harness is deleted/);
 });
 
 test('keeps a user signed in who cancels', async (t) => {
@@ -124,11 +124,11 @@ test('keeps a user signed in who cancels', async (t) => {
 });
 
 test('reports data that could not be erased', async (t) => {
-  const { signOut, asked, done } = await inside(t, {
+  const { signOut, messages, done } = await inside(t, {
     harnessHome: join(import.meta.filename, 'harness'),
   });
   await signOut.signOutAndReturnToGate('erase');
-  assert.equal(asked[1]?.message, 'Some local data could not be erased');
+  assert.equal(messages[1]?.message, 'Some local data could not be erased');
   assert.deepEqual(done, [
     'leave, signed-in',
     'forget, signed-out',
@@ -140,12 +140,12 @@ test('reports data that could not be erased', async (t) => {
 
 test('runs one sign-out at a time, until its sign-in page is done', async (t) => {
   const gate = Promise.withResolvers<void>();
-  const { signOut, wall, asked, done } = await inside(t, { openSignInGate: () => gate.promise });
+  const { signOut, wall, messages, done } = await inside(t, { openSignInGate: () => gate.promise });
   const first = signOut.signOutAndReturnToGate();
   await signOut.signOutAndReturnToGate('erase');
   wall.admit();
   await signOut.signOutAndReturnToGate();
-  assert.equal(asked.length, 1);
+  assert.equal(messages.length, 1);
   assert.equal(signOut.running, true);
   gate.reject(new Error('the page is missing'));
   await first;

@@ -56,7 +56,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
   const { session, wall, locale, quitting, harnessHome, launchRoot, log } = options;
   let running = false;
   /** Set from the user's confirmation until nothing of theirs is left. */
-  let leaving: PromiseWithResolvers<void> | undefined;
+  let completion: PromiseWithResolvers<void> | undefined;
 
   return Object.freeze<SignOut>({
     get running() {
@@ -70,19 +70,19 @@ export function createSignOut(options: SignOutOptions): SignOut {
       } catch (error) {
         options.showUnexpectedError(error);
       } finally {
-        leaving?.resolve();
+        completion?.resolve();
         running = false;
       }
       options.onFinished();
     },
-    waitUntilFinished: async () => leaving?.promise,
+    waitUntilFinished: async () => completion?.promise,
   });
 
   async function signOutOnce(gesture: SignOutGesture): Promise<void> {
     const { kind } = await runSignOut({
       confirm: () => confirm(gesture),
       raiseWall() {
-        leaving = Promise.withResolvers();
+        completion = Promise.withResolvers();
         options.raiseSignInWall();
       },
       stopHarness: options.stopHarnessBehindTheWall,
@@ -90,7 +90,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
       notifySignedOut: options.sessionListeners.signedOut,
       eraseLocalData,
       returnToGate() {
-        leaving?.resolve();
+        completion?.resolve();
         return options.openSignInGate({ afterSignOut: true });
       },
       log: (line) => log(`[desktop] sign-out: ${line}`),

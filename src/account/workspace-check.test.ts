@@ -5,7 +5,7 @@ import type { NextSessionState } from './session-state.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 import { checkWorkspace, fetchWorkspace } from './workspace-check.ts';
 
-const ANSWERS: readonly (readonly [status: number, body: unknown, expected: string])[] = [
+const RESPONSES: readonly (readonly [status: number, body: unknown, expected: string])[] = [
   [200, { kind: 'ok', slug: 'acme', name: 'Acme' }, 'ok acme Acme'],
   [200, { kind: 'ok', slug: 'acme' }, 'ok acme acme'],
   [200, { kind: 'ok' }, 'refused'],
@@ -22,7 +22,7 @@ const ANSWERS: readonly (readonly [status: number, body: unknown, expected: stri
 ];
 
 test('tells a refused account from a response that says nothing about it', async () => {
-  for (const [status, body, expected] of ANSWERS) {
+  for (const [status, body, expected] of RESPONSES) {
     const sent: string[] = [];
     const request: NetworkRequest = async (url, { method, headers }) => {
       sent.push(`${method} ${url} ${headers.authorization}`);
@@ -33,8 +33,8 @@ test('tells a refused account from a response that says nothing about it', async
       accessToken: 'token',
       request,
     });
-    const told = check.kind === 'ok' ? `ok ${check.slug} ${check.name}` : check.kind;
-    assert.equal(told, expected, `${status} ${JSON.stringify(body)}`);
+    const result = check.kind === 'ok' ? `ok ${check.slug} ${check.name}` : check.kind;
+    assert.equal(result, expected, `${status} ${JSON.stringify(body)}`);
     assert.deepEqual(sent, ['GET https://app.example/api/workspace Bearer token']);
   }
 });

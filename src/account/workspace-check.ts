@@ -25,14 +25,14 @@ export async function checkWorkspace(options: {
 }): Promise<WorkspaceCheck> {
   const { appOrigin, accessToken, request, timeoutMs } = options;
   const url = endpoint(appOrigin, '/api/workspace');
-  const answer = await sendBounded({ request, url, method: 'GET', accessToken, timeoutMs });
-  switch (answer.kind) {
+  const response = await sendBounded({ request, url, method: 'GET', accessToken, timeoutMs });
+  switch (response.kind) {
     case 'timeout':
-      return failed(`The workspace check got no answer in ${answer.timeoutMs}ms`);
+      return failed(`The workspace check got no answer in ${response.timeoutMs}ms`);
     case 'unreachable':
       return failed(`The workspace check could not reach ${url}`);
     case 'answered':
-      return parseAnswer(answer.status, answer.body, url);
+      return parseResponse(response.status, response.body, url);
   }
 }
 
@@ -62,13 +62,13 @@ export function keepWorkspaceAnswer(
 }
 
 /** The kind in the body counts, whatever the status. Without one, the status counts. */
-function parseAnswer(status: number, body: string, url: string): WorkspaceCheck {
-  const answer = parseJsonObject(body);
-  switch (answer?.kind) {
+function parseResponse(status: number, body: string, url: string): WorkspaceCheck {
+  const response = parseJsonObject(body);
+  switch (response?.kind) {
     case 'ok': {
-      const slug = nonEmptyText(answer.slug);
+      const slug = nonEmptyText(response.slug);
       if (!slug) return refused('The workspace answer carried no slug');
-      return { kind: 'ok', slug, name: nonEmptyText(answer.name) ?? slug };
+      return { kind: 'ok', slug, name: nonEmptyText(response.name) ?? slug };
     }
     case 'notInvited':
       return { kind: 'not-invited' };

@@ -19,7 +19,7 @@ interface Received {
 /** Starts a gateway that responds as the test wants, and a broker in front of it. */
 async function start(
   t: TestContext,
-  answer: (request: IncomingMessage, response: ServerResponse) => void,
+  respond: (request: IncomingMessage, response: ServerResponse) => void,
   options: Partial<GatewayBrokerOptions> = {},
 ) {
   const received: Received[] = [];
@@ -27,12 +27,12 @@ async function start(
   const { server: gateway, origin } = await serveForTest(t, async (request, response) => {
     const { method, url, headers } = request;
     received.push({ method, url, headers, body: await buffer(request) });
-    answer(request, response);
+    respond(request, response);
   });
   const broker = createGatewayBroker({
     gatewayBaseUrl: origin,
     preferredPort: 0,
-    getAccessToken: async () => 'person',
+    getAccessToken: async () => 'user token',
     refreshAccessToken: async () => null,
     onBilledRequestEnd: () => {},
     locale: () => 'en',
@@ -73,7 +73,7 @@ test("sends the gateway the user's token and the body, but nothing else from the
     },
   );
   const body = Buffer.from([0, 10, 200, 255]);
-  const answer = await send('POST /v1/tools/tts?voice=low', {
+  const response = await send('POST /v1/tools/tts?voice=low', {
     body,
     headers: {
       cookie: 'a=b',
@@ -90,7 +90,7 @@ test("sends the gateway the user's token and the body, but nothing else from the
       'POST',
       '/v1/tools/tts',
       {
-        authorization: 'Bearer person',
+        authorization: 'Bearer user token',
         accept: 'audio/*',
         'content-type': 'text/x-odd',
         'content-length': '4',
@@ -98,15 +98,15 @@ test("sends the gateway the user's token and the body, but nothing else from the
       },
     ],
   );
-  assert.equal(answer.status, 201);
-  assert.deepEqual(Buffer.from(await answer.arrayBuffer()), Buffer.from([0, 255]));
+  assert.equal(response.status, 201);
+  assert.deepEqual(Buffer.from(await response.arrayBuffer()), Buffer.from([0, 255]));
   const {
     date,
     connection: _,
     'keep-alive': __,
     'transfer-encoding': ___,
     ...passed
-  } = Object.fromEntries(answer.headers);
+  } = Object.fromEntries(response.headers);
   assert.deepEqual(passed, {
     'content-type': 'audio/ogg',
     'x-request-id': 'g-1',
@@ -127,21 +127,21 @@ test("sends the gateway the user's token and the body, but nothing else from the
 });
 
 test('explains its own errors to the user, with a code', async (t) => {
-  let token: string | null = 'person';
+  let token: string | null = 'user token';
   let asked = 0;
   let locale: 'zh' | 'en' = 'en';
   const { broker, gateway, received, log, send } = await start(t, (_, response) => response.end(), {
     getAccessToken: async () => {
       asked += 1;
-      if (token === 'failing') throw new Error('the key store is locked');
+      if (token === 'failing') throw new Error('the keychain is locked');
       return token;
     },
     locale: () => locale,
   });
   const refusal = async (route: string, init?: RequestInit) => {
-    const answer = await send(route, init);
-    const code = answer.headers.get('x-zavro-error-code');
-    return `${answer.status} ${code} ${(await answer.text()).split('. ')[0]}`;
+    const response = await send(route, init);
+    const code = response.headers.get('x-zavro-error-code');
+    return `${response.status} ${code} ${(await response.text()).split('. ')[0]}`;
   };
   const chat = 'POST /v1/chat/completions';
   const localToken = broker.info?.localToken;
@@ -174,7 +174,7 @@ test('explains its own errors to the user, with a code', async (t) => {
   assert.deepEqual(log.slice(1), ['[broker] the session could not provide an access token']);
   assert.equal(received.length, 0);
 
-  token = 'person';
+  token = 'user token';
   const authorization = ` bearer\t ${localToken}`;
   const body = Buffer.alloc(tooMuch - 1, 'a');
   await send('POST /v1/tools/asr', { body, headers: { authorization } });
@@ -220,7 +220,7 @@ test('explains errors of the gateway where the user reads them, and only there',
     status: number,
     body: string,
     code: string | null,
-    says: RegExp,
+    expected: RegExp,
   ])[] = [
     [
       502,
@@ -249,19 +249,19 @@ test('explains errors of the gateway where the user reads them, and only there',
     'GET /v1/models',
   ];
   const raw = ['POST /v1/tools/search', 'POST /v1/tools/tts', 'GET /v1/me/usage/breakdown'];
-  for (const [status, body, code, says] of cases) {
+  for (const [status, body, code, expected] of cases) {
     failure = [status, body];
     for (const route of [...spoken, ...raw]) {
-      const answer = await send(route);
-      const text = await answer.text();
-      assert.deepEqual([answer.status, answer.headers.get('retry-after')], [status, '9']);
+      const response = await send(route);
+      const text = await response.text();
+      assert.deepEqual([response.status, response.headers.get('retry-after')], [status, '9']);
       const own = code !== null && spoken.includes(route);
-      assert.equal(answer.headers.get('x-zavro-error-code'), own ? code : null, route);
+      assert.equal(response.headers.get('x-zavro-error-code'), own ? code : null, route);
       assert.equal(
-        answer.headers.get('content-type'),
+        response.headers.get('content-type'),
         own ? 'text/plain; charset=utf-8' : 'text/odd',
       );
-      if (own) assert.match(text, says);
+      if (own) assert.match(text, expected);
       else assert.equal(text, body);
     }
   }
@@ -275,8 +275,8 @@ test('responds although the gateway changes the protocol', async (t) => {
   const { send } = await start(t, (_, response) => {
     response.writeHead(101, { connection: 'upgrade', upgrade: 'other' }).end();
   });
-  const answer = await send('POST /v1/messages');
-  assert.equal(answer.headers.get('x-zavro-error-code'), 'gateway_unreachable');
+  const response = await send('POST /v1/messages');
+  assert.equal(response.headers.get('x-zavro-error-code'), 'gateway_unreachable');
 });
 
 test('explains an endless error response without reading all of it', async (t) => {
@@ -286,8 +286,8 @@ test('explains an endless error response without reading all of it', async (t) =
     response.on('drain', () => response.write(Buffer.alloc(1_000_000)));
     response.writeHead(502).write(Buffer.alloc(1_000_000));
   });
-  const answer = await send('POST /v1/messages');
-  assert.match(await answer.text(), /^AI Gateway is not available right now/);
+  const response = await send('POST /v1/messages');
+  assert.match(await response.text(), /^AI Gateway is not available right now/);
   await left.promise;
 });
 
@@ -295,10 +295,10 @@ test('explains an error whose reason never arrives', async (t) => {
   const { send } = await start(t, (_, response) => response.writeHead(503).flushHeaders());
   const timers = t.mock.method(globalThis, 'setTimeout');
   const sent = send('POST /v1/messages');
-  const patience = await until('the relay to wait for the reason', () =>
+  const timer = await until('the relay to wait for the reason', () =>
     timers.mock.calls.find(({ arguments: [, milliseconds] }) => milliseconds === 10_000),
   );
-  patience.arguments[0]();
+  timer.arguments[0]();
   assert.equal((await sent).headers.get('x-zavro-error-code'), 'http_503');
 });
 
@@ -309,10 +309,10 @@ test('streams events one by one, and closes the stream with the caller', async (
     asked.resolve(response);
   });
   const id = '0b0e8d2c-1111-4222-8333-444455556666';
-  const answer = await send('POST /v1/messages', { headers: { 'x-zavro-recognition-id': id } });
-  assert.equal(answer.headers.get('cache-control'), 'no-store');
+  const response = await send('POST /v1/messages', { headers: { 'x-zavro-recognition-id': id } });
+  assert.equal(response.headers.get('cache-control'), 'no-store');
   const gateway = await asked.promise;
-  const reader = answer.body?.pipeThrough(new TextDecoderStream()).getReader();
+  const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
   for (const event of ['data: 1\n\n', 'data: 二\n\n', 'data: 3\n\n']) {
     gateway.write(event);
     assert.equal((await reader?.read())?.value, event);
@@ -334,26 +334,26 @@ test('keeps a response through a short network outage', {
   skip: process.platform !== 'linux',
 }, async (t) => {
   const { received, send } = await start(t, (_, response) => response.writeHead(200).write('a'));
-  const answer = await send('POST /v1/messages');
+  const response = await send('POST /v1/messages');
   const port = Number(String(received[0]?.headers.host).split(':')[1]);
   const to = port.toString(16).toUpperCase().padStart(4, '0');
   // When the system checks the connection next, in hundredths of a second.
   const timer = new RegExp(`:${to} 01 \\w+:\\w+ 02:(\\w+)`);
   const [, left = ''] = timer.exec(readFileSync('/proc/net/tcp', 'utf8')) ?? [];
   assert.ok(Number.parseInt(left, 16) > 1500, left);
-  await answer.body?.cancel();
+  await response.body?.cancel();
 });
 
 test('never passes half a response off as the whole', async (t) => {
-  const told = Promise.withResolvers<string>();
+  const logged = Promise.withResolvers<string>();
   const { send } = await start(
     t,
     (_, response) => response.write('{"text":"The first ha', () => response.destroy()),
-    { log: (line) => line.includes('ended') && told.resolve(line) },
+    { log: (line) => line.includes('ended') && logged.resolve(line) },
   );
-  const answer = await send('POST /v1/tools/asr');
-  await assert.rejects(answer.text());
-  assert.match(await told.promise, /stream ended early \(ECONNRESET\)$/);
+  const response = await send('POST /v1/tools/asr');
+  await assert.rejects(response.text());
+  assert.match(await logged.promise, /stream ended early \(ECONNRESET\)$/);
 });
 
 test('reads no further while the caller does not, and lets the caller leave', async (t) => {
@@ -369,12 +369,12 @@ test('reads no further while the caller does not, and lets the caller leave', as
     response.on('drain', fill);
     fill();
   });
-  const answer = await send('POST /v1/tools/fetch');
+  const response = await send('POST /v1/tools/fetch');
   const gateway = await asked.promise;
   for (let before = -1; before !== sent; await setTimeout(100)) before = sent;
   assert.ok(sent < 64 * MIB);
   const closed = once(gateway, 'close');
-  await answer.body?.cancel();
+  await response.body?.cancel();
   await closed;
 });
 

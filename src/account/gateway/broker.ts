@@ -55,7 +55,7 @@ const NOT_PULLED: ModelCatalog = { outcome: { kind: 'not-pulled' }, models: [] }
 export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroker {
   const { preferredPort, locale, log } = options;
   let catalog = NOT_PULLED;
-  let latestPull: Promise<ModelCatalog> | undefined;
+  let latestRefresh: Promise<ModelCatalog> | undefined;
   let reserved = { port: 0, usedPreferredPort: false };
 
   const server = createLoopbackServer<GatewayBrokerInfo>({
@@ -91,15 +91,15 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       sendBrokerError(response, code, locale(), detail);
     const { method, url = '' } = request;
 
-    const refusal = refusalOfCaller(request, info?.localToken);
-    if (refusal === 'not-local') return refuse('forbidden_address');
-    if (refusal) return refuse(info ? 'invalid_broker_token' : 'broker_not_running');
+    const reason = refusalOfCaller(request, info?.localToken);
+    if (reason === 'not-local') return refuse('forbidden_address');
+    if (reason) return refuse(info ? 'invalid_broker_token' : 'broker_not_running');
     const path = url.replace(/\?.*/s, '');
     const route = GATEWAY_ROUTES.get(`${method} ${path}`);
     if (!route) return refuse('unknown_route', `${method} ${path}`);
     const query = url.slice(path.length);
-    const answered = await forward(options, { request, response, path, query, route });
-    if (answered && route.billed) options.onBilledRequestEnd();
+    const hasResponse = await forward(options, { request, response, path, query, route });
+    if (hasResponse && route.billed) options.onBilledRequestEnd();
   }
 
   return Object.freeze<GatewayBroker>({
@@ -113,11 +113,11 @@ export function createGatewayBroker(options: GatewayBrokerOptions): GatewayBroke
       return catalog.outcome;
     },
     async refreshModelCatalog() {
-      const pull = fetchModelCatalog(options);
-      latestPull = pull;
-      const pulled = await pull;
+      const refresh = fetchModelCatalog(options);
+      latestRefresh = refresh;
+      const result = await refresh;
       // An earlier refresh that took longer may belong to a former user.
-      if (latestPull === pull) catalog = pulled;
+      if (latestRefresh === refresh) catalog = result;
       return catalog.models;
     },
     renewLocalToken() {

@@ -53,53 +53,53 @@ test('derives the level from the whole percentage, and from an exhausted organiz
 test('shares a request between pages, and reports errors as a result', async () => {
   const log: string[] = [];
   const { session, change } = createScriptedSession(SIGNED_IN);
-  let asked = 0;
-  let answer: () => Promise<{ status: number; text: () => Promise<string> }>;
+  let requests = 0;
+  let respond: () => Promise<{ status: number; text: () => Promise<string> }>;
   const reader = createCreditUsageReader({
     session,
     gatewayBaseUrl: () => 'https://gateway.test',
     request(url, { headers }) {
-      asked += 1;
+      requests += 1;
       assert.deepEqual(
         [url, headers.authorization],
         ['https://gateway.test/v1/me/usage', 'Bearer token'],
       );
-      return answer();
+      return respond();
     },
     log: (line) => log.push(line),
   });
-  const answering = (status: number, body: string) => async () => ({
+  const respondWith = (status: number, body: string) => async () => ({
     status,
     text: async () => body,
   });
 
-  answer = answering(200, JSON.stringify(USAGE));
+  respond = respondWith(200, JSON.stringify(USAGE));
   const both = await Promise.all([reader.read(), reader.read()]);
-  assert.deepEqual([both[0].status, both[0] === both[1], asked], ['ok', true, 1]);
+  assert.deepEqual([both[0].status, both[0] === both[1], requests], ['ok', true, 1]);
 
-  const late = Promise.withResolvers<Awaited<ReturnType<typeof answer>>>();
-  const unspent = answering(200, JSON.stringify({ ...USAGE, settled_microcredits: 0 }));
-  answer = () => (asked === 2 ? late.promise : unspent());
+  const late = Promise.withResolvers<Awaited<ReturnType<typeof respond>>>();
+  const unspent = respondWith(200, JSON.stringify({ ...USAGE, settled_microcredits: 0 }));
+  respond = () => (requests === 2 ? late.promise : unspent());
   const former = reader.read();
   change({ status: 'signed-out', reason: 'signed-out' });
   change(SIGNED_IN);
-  const theirs = reader.read();
-  late.resolve(await answering(503, '')());
-  const usage = await Promise.all([former, theirs]);
+  const current = reader.read();
+  late.resolve(await respondWith(503, '')());
+  const usage = await Promise.all([former, current]);
   assert.deepEqual(
     usage.map(({ status }) => status),
     ['unavailable', 'ok'],
-    'The next person has their own.',
+    'The next user gets a response of their own.',
   );
   log.length = 0;
 
   const failures = [
-    answering(401, '{}'),
-    answering(200, '<h1>Hotel</h1>'),
-    answering(200, '[]'),
+    respondWith(401, '{}'),
+    respondWith(200, '<h1>Hotel</h1>'),
+    respondWith(200, '[]'),
     () => Promise.reject(new TypeError('gone')),
   ];
-  for (answer of failures) assert.deepEqual(await reader.read(), { status: 'unavailable' });
+  for (respond of failures) assert.deepEqual(await reader.read(), { status: 'unavailable' });
   const url = 'https://gateway.test/v1/me/usage';
   assert.deepEqual(log, [
     `[credit-usage] ${url} answered 401`,

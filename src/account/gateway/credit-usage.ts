@@ -29,11 +29,11 @@ const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 
 export function createCreditUsageReader(options: CreditUsageOptions): CreditUsageReader {
   const { session, gatewayBaseUrl, request } = options;
-  let reading: Promise<CreditUsage> | undefined;
+  let current: Promise<CreditUsage> | undefined;
 
   session.subscribe(({ status }) => {
     // The next user must not get a response that was requested for this one.
-    if (status === 'signed-out') reading = undefined;
+    if (status === 'signed-out') current = undefined;
   });
 
   function unavailable(reason: string): CreditUsage {
@@ -46,22 +46,22 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
     try {
       accessToken = await session.getAccessToken();
     } catch (error) {
-      return unavailable(`could not get an access token (${nameOf(error)})`);
+      return unavailable(`could not get an access token (${errorName(error)})`);
     }
     if (!accessToken) return { status: 'signed-out' };
 
     const url = `${gatewayBaseUrl()}/v1/me/usage`;
-    const answer = await sendBounded({
+    const response = await sendBounded({
       request,
       url,
       method: 'GET',
       accessToken,
       timeoutMs: DEFAULT_TIMEOUT_MS,
     });
-    if (answer.kind !== 'answered') {
-      return unavailable(`could not reach ${url} (${nameOf(answer.cause)})`);
+    if (response.kind !== 'answered') {
+      return unavailable(`could not reach ${url} (${errorName(response.cause)})`);
     }
-    const { status, body } = answer;
+    const { status, body } = response;
     if (status < 200 || status > 299) return unavailable(`${url} answered ${status}`);
     const json = parseJson(body);
     if (!json) return unavailable(`${url} answered a body that is not JSON`);
@@ -70,13 +70,13 @@ export function createCreditUsageReader(options: CreditUsageOptions): CreditUsag
 
   return Object.freeze<CreditUsageReader>({
     read() {
-      if (reading) return reading;
+      if (current) return current;
       const latest = read()
         .catch((error) => unavailable(describeError(error)))
         .finally(() => {
-          if (reading === latest) reading = undefined;
+          if (current === latest) current = undefined;
         });
-      reading = latest;
+      current = latest;
       return latest;
     },
   });
@@ -132,6 +132,6 @@ function isTextLike(pattern: RegExp, value: unknown): value is string {
   return typeof value === 'string' && pattern.test(value);
 }
 
-function nameOf(error: unknown): string {
+function errorName(error: unknown): string {
   return error instanceof Error ? error.name : 'unknown';
 }

@@ -41,8 +41,8 @@ export function sendBrokerError(
   locale: Language,
   detail = '',
 ): void {
-  const sentence = BROKER_COPY[code][locale].replace(/\{\w+\}/, () => detail);
-  sendErrorMessage(response, BROKER_ERROR_STATUS[code], code, sentence);
+  const text = BROKER_COPY[code][locale].replace(/\{\w+\}/, () => detail);
+  sendErrorMessage(response, BROKER_ERROR_STATUS[code], code, text);
 }
 
 /** Sends a text for the user, with a code for the program that shows it. */
@@ -50,11 +50,11 @@ export function sendErrorMessage(
   response: ServerResponse,
   status: number,
   code: string,
-  sentence: string,
+  text: string,
   headers: OutgoingHttpHeaders = {},
 ): void {
   const type = { 'content-type': 'text/plain; charset=utf-8', 'x-zavro-error-code': code };
-  sendResponse(response, status, { ...headers, ...type }, sentence);
+  sendResponse(response, status, { ...headers, ...type }, text);
 }
 
 export function isRewordCandidate(status: number): boolean {

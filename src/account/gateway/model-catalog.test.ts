@@ -50,9 +50,9 @@ test('converts what the harness understands of a model', () => {
 });
 
 test('returns no models after an error, and tells why', async (t) => {
-  let answer: readonly [status: number, body: string | undefined] = [200, ''];
+  let content: readonly [status: number, body: string | undefined] = [200, ''];
   const { origin } = await serveForTest(t, (_, response) => {
-    const [status, body] = answer;
+    const [status, body] = content;
     response.writeHead(status);
     if (body === undefined) response.flushHeaders();
     else response.end(body);
@@ -64,7 +64,7 @@ test('returns no models after an error, and tells why', async (t) => {
       getAccessToken,
       refreshAccessToken: getAccessToken,
       // Only the response without a body takes this long.
-      catalogTimeoutMs: answer[1] === undefined ? 200 : 20_000,
+      catalogTimeoutMs: content[1] === undefined ? 200 : 20_000,
       log: (line) => log.push(line),
     });
 
@@ -83,8 +83,8 @@ test('returns no models after an error, and tells why', async (t) => {
     [200, undefined, { kind: 'unreachable' }],
   ];
   for (const [status, body, outcome] of cases) {
-    answer = [status, body];
-    const catalog = await pull(async () => 'person');
+    content = [status, body];
+    const catalog = await pull(async () => 'token');
     assert.deepEqual(catalog.outcome, outcome);
     assert.equal(catalog.models.length, outcome.kind === 'ok' ? 1 : 0);
   }

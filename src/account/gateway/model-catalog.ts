@@ -56,7 +56,7 @@ export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelC
     token = await getAccessToken();
   } catch {
     log('[broker] the session could not provide an access token for the model catalog');
-    return without({ kind: 'unreachable' });
+    return noModels({ kind: 'unreachable' });
   }
 
   try {
@@ -65,36 +65,36 @@ export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelC
       headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(catalogTimeoutMs),
     };
-    const answer =
+    const response =
       token && (await requestFromGateway(token, options, `${gatewayBaseUrl}/v1/models`, request));
-    if (!answer) {
+    if (!response) {
       log('[broker] nobody is signed in; the model catalog stays empty until someone is');
-      return without({ kind: 'signed-out' });
+      return noModels({ kind: 'signed-out' });
     }
-    const { statusCode: status = 0 } = answer;
-    const body = await text(limitBody(answer));
+    const { statusCode: status = 0 } = response;
+    const body = await text(limitBody(response));
     if (status < 200 || status > 299) {
       const code = gatewayErrorCode(body);
       const reason = code ? ` (${code})` : '';
       log(`[broker] the Gateway refused the model catalog with status ${status}${reason}`);
-      return without(catalogRefusal(status, code));
+      return noModels(catalogRefusal(status, code));
     }
     const catalog = parseJson(body);
-    if (!catalog) throw new Error('the answer is not JSON');
+    if (!catalog) throw new Error('the response is not JSON');
     const models = toModelCatalog(catalog.value);
     log(`[broker] pulled ${models.length} models from ${gatewayBaseUrl}/v1/models`);
-    if (models.length === 0) return without({ kind: 'empty' });
+    if (models.length === 0) return noModels({ kind: 'empty' });
     return { outcome: { kind: 'ok', modelCount: models.length }, models };
   } catch (error) {
     const reason = describeUpstreamFailure(error);
     log(
       `[broker] could not pull the model catalog from ${gatewayBaseUrl} (${reason}); the Gateway route will have no models this launch`,
     );
-    return without({ kind: 'unreachable' });
+    return noModels({ kind: 'unreachable' });
   }
 }
 
-function without(outcome: CatalogOutcome): ModelCatalog {
+function noModels(outcome: CatalogOutcome): ModelCatalog {
   return { outcome, models: [] };
 }
 

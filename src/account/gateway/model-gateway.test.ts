@@ -13,8 +13,8 @@ test("offers a new harness the signed-in user's models, and knows when the runni
   const server = await startGateway();
   t.after(server.stop);
   const { session, change } = createScriptedSession({ status: 'signed-out', reason: 'no-session' });
-  const [person] = TEST_USERS;
-  assert.ok(person);
+  const [user] = TEST_USERS;
+  assert.ok(user);
   let sessionIsReady = Promise.resolve();
   const start = async (chosenGatewayUrl?: string) => {
     const gateway = createModelGateway({
@@ -23,7 +23,7 @@ test("offers a new harness the signed-in user's models, and knows when the runni
         async getAccessToken() {
           const { status } = session.getState();
           await sessionIsReady;
-          return status === 'signed-in' ? issueAccessToken(person, 60) : null;
+          return status === 'signed-in' ? issueAccessToken(user, 60) : null;
         },
       },
       environment: resolveEnvironment('development', {
@@ -49,7 +49,7 @@ test("offers a new harness the signed-in user's models, and knows when the runni
   assert.equal(gateway.harnessNeedsRespawn(), false);
   change(SIGNED_IN);
   await gateway.refreshCatalog();
-  assert.ok(gateway.server, 'whoever asks where it listens starts no harness');
+  assert.ok(gateway.server, 'reading the address must not count as starting a harness');
   assert.equal(gateway.harnessNeedsRespawn(), true);
   const connection = gateway.gatewayBrokerConnection();
   assert.deepEqual(
@@ -78,9 +78,9 @@ test("offers a new harness the signed-in user's models, and knows when the runni
   assert.equal(gateway.gatewayBrokerConnection(), undefined);
   assert.deepEqual(gateway.catalogOutcome(), { kind: 'unreachable' });
 
-  const misled = await start('file:///etc');
-  assert.equal(misled.catalogOutcome(), undefined);
-  assert.equal(misled.gatewayBrokerConnection(), undefined);
+  const invalid = await start('file:///etc');
+  assert.equal(invalid.catalogOutcome(), undefined);
+  assert.equal(invalid.gatewayBrokerConnection(), undefined);
 });
 
 test('prefers the configured gateway address to the deployed one', () => {

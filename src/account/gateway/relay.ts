@@ -41,7 +41,7 @@ const GATEWAY_REQUEST_ID = /^[\w.:-]{1,128}$/;
  * Timeout for the body of an error response. Without the body, the error is reported without its
  * reason.
  */
-const FAILURE_BODY_MS = 10_000;
+const ERROR_BODY_TIMEOUT_MS = 10_000;
 const RECOGNITION_ID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
 /**
@@ -54,18 +54,18 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   const { request, response, path, query, route } = relayed;
   const { method = '' } = request;
   const startedAt = performance.now();
-  const caller = clientDisconnectSignal(response);
-  const recognition = label(
+  const callerSignal = clientDisconnectSignal(response);
+  const recognition = logField(
     'recognitionId',
     request.headers['x-zavro-recognition-id'],
     RECOGNITION_ID,
   );
 
-  const note = (text: string, trace = recognition) =>
+  const logRequest = (text: string, trace = recognition) =>
     log(`[broker] ${method} ${path} ${text}${trace}`);
-  const noteEnd = (outcome: unknown, trace?: string) => {
+  const logEnd = (outcome: unknown, trace?: string) => {
     const duration = Math.round(performance.now() - startedAt);
-    note(`${caller.aborted ? 'cancelled by caller' : outcome} in ${duration}ms`, trace);
+    logRequest(`${callerSignal.aborted ? 'cancelled by caller' : outcome} in ${duration}ms`, trace);
   };
   const refuse = (code: BrokerErrorCode, detail?: string): undefined => {
     sendBrokerError(response, code, locale(), detail);
@@ -76,46 +76,46 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     const body = method === 'POST' ? await readBody(request, { maxBytes: route.maxBodyBytes }) : [];
     if (typeof body === 'string') return refuse('request_too_large');
     const token = await accessToken(options);
-    if (caller.aborted) return undefined;
+    if (callerSignal.aborted) return undefined;
     if (!token) return refuse('not_signed_in');
 
-    if (recognition) note('started');
+    if (recognition) logRequest('started');
     const url = `${gatewayBaseUrl}${path}${route.keepQuery ? query : ''}`;
     const headers = gatewayHeaders(request, body);
     try {
-      const outgoing = { method, headers, body, signal: caller };
+      const outgoing = { method, headers, body, signal: callerSignal };
       return (await requestFromGateway(token, options, url, outgoing)) ?? refuse('not_signed_in');
     } catch (error) {
-      if (caller.aborted) {
-        noteEnd(undefined);
+      if (callerSignal.aborted) {
+        logEnd(undefined);
         return undefined;
       }
       const reason = describeUpstreamFailure(error);
-      note(`could not reach the Gateway at ${gatewayBaseUrl} (${reason})`);
+      logRequest(`could not reach the Gateway at ${gatewayBaseUrl} (${reason})`);
       return refuse('gateway_unreachable', reason);
     }
   }
 
-  const answer = await ask();
-  if (!answer) return false;
-  const { statusCode: status = 0, headers } = answer;
+  const gatewayResponse = await ask();
+  if (!gatewayResponse) return false;
+  const { statusCode: status = 0, headers } = gatewayResponse;
   const trace =
     recognition &&
-    recognition + label('gatewayRequestId', headers['x-request-id'], GATEWAY_REQUEST_ID);
+    recognition + logField('gatewayRequestId', headers['x-request-id'], GATEWAY_REQUEST_ID);
 
   if (route.reword && isRewordCandidate(status)) {
-    const late = setTimeout(() => answer.destroy(), FAILURE_BODY_MS);
-    const body = await buffer(limitBody(answer)).catch(() => Buffer.alloc(0));
-    clearTimeout(late);
+    const timeout = setTimeout(() => gatewayResponse.destroy(), ERROR_BODY_TIMEOUT_MS);
+    const body = await buffer(limitBody(gatewayResponse)).catch(() => Buffer.alloc(0));
+    clearTimeout(timeout);
     const code = gatewayErrorCode(body.toString());
-    noteEnd(`${status} (${code ?? 'no Gateway code'})`, trace);
-    const sentence = gatewayFailureSentence(status, code, locale());
-    if (sentence) {
+    logEnd(`${status} (${code ?? 'no Gateway code'})`, trace);
+    const explanation = gatewayFailureSentence(status, code, locale());
+    if (explanation) {
       sendErrorMessage(
         response,
         status,
         code ?? `http_${status}`,
-        sentence,
+        explanation,
         passedHeaders(headers),
       );
     } else {
@@ -131,12 +131,13 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   // Send the headers now, because a model may think for a while before its first word.
   response.flushHeaders();
   try {
-    await pipeline(answer, response);
+    await pipeline(gatewayResponse, response);
   } catch (error) {
     // The caller's connection breaks, too. Otherwise it would take half a response for the whole.
-    if (!caller.aborted) note(`stream ended early (${describeUpstreamFailure(error)})`, trace);
+    if (!callerSignal.aborted)
+      logRequest(`stream ended early (${describeUpstreamFailure(error)})`, trace);
   }
-  noteEnd(status, trace);
+  logEnd(status, trace);
   return true;
 }
 
@@ -165,12 +166,17 @@ function gatewayHeaders(
   };
 }
 
-function passedHeaders(answer: IncomingHttpHeaders, ...more: string[]): OutgoingHttpHeaders {
-  const names = [...PASSED_RESPONSE_HEADERS, ...more].filter((name) => answer[name] !== undefined);
-  return Object.fromEntries(names.map((name) => [name, answer[name]]));
+function passedHeaders(
+  gatewayResponse: IncomingHttpHeaders,
+  ...more: string[]
+): OutgoingHttpHeaders {
+  const names = [...PASSED_RESPONSE_HEADERS, ...more].filter(
+    (name) => gatewayResponse[name] !== undefined,
+  );
+  return Object.fromEntries(names.map((name) => [name, gatewayResponse[name]]));
 }
 
 /** Returns a text for the end of a log line. Empty if the id is missing or invalid. */
-function label(name: string, id: unknown, pattern: RegExp): string {
+function logField(name: string, id: unknown, pattern: RegExp): string {
   return typeof id === 'string' && pattern.test(id) ? ` ${name}=${id}` : '';
 }

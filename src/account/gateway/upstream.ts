@@ -32,9 +32,9 @@ export async function requestFromGateway(
       return sendHttpRequest(url, { ...request, headers });
     },
     unauthorized: ({ statusCode }) => statusCode === 401,
-    release: (answer) => answer.destroy(),
+    release: (response) => response.destroy(),
   });
-  return result.kind === 'answered' ? result.answer : undefined;
+  return result.kind === 'answered' ? result.response : undefined;
 }
 
 /** Returns a short reason for a request that could not be sent. */
