@@ -1,6 +1,7 @@
 import { posix, win32 } from 'node:path';
 import { isOneOf } from '../../common/records.ts';
 import { MAX_LENGTHS, MAX_PURPOSE_LENGTH, MAX_SKILL_NAME_LENGTH } from '../assistants/records.ts';
+import { MAX_SYNCED_FILE_BYTES } from '../materials/records.ts';
 import { DEFAULT_SKILL_CATEGORY, SKILL_CATEGORIES } from './categories.ts';
 import type { PublishedSkill, UploadLink } from './links.ts';
 import type {
@@ -13,7 +14,13 @@ import type {
 import type { OwnSkillPackage } from './skill-package.ts';
 import type { SkillSource } from './skill-sources.ts';
 import { materialKey, type UploadMaterial, type UploadSourceRecord } from './source-record.ts';
-import { type MaterialFacts, newBytesOf, totalsOfFiles } from './survey.ts';
+import {
+  type MaterialFacts,
+  newBytesOf,
+  type SurveyedFile,
+  surveyCloudFiles,
+  totalsOfFiles,
+} from './survey.ts';
 
 const MAX_EXCERPT_LENGTH = 80;
 
@@ -145,7 +152,17 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
 
   if (!purpose) return blocked('purpose-missing');
   if (purpose.length > MAX_PURPOSE_LENGTH) return blocked('purpose-too-long');
-  if (source === 'team-space') return { ...base, status: 'ok', reason: 'team-space' };
+  const tooLarge = (files: readonly SurveyedFile[], limitBytes: number) => {
+    const file = files.find(({ size }) => size > limitBytes);
+    const name = file?.segments.join('/') || base.name;
+    return file && blocked('file-too-large', { file: name, limitBytes });
+  };
+  if (source === 'team-space') {
+    const found = surveyCloudFiles(material, facts.teamSpace?.tree);
+    const files = found.kind === 'files' ? found.files : [];
+    const item = { ...base, status: 'ok', reason: 'team-space' } as const;
+    return tooLarge(files, MAX_SYNCED_FILE_BYTES) ?? item;
+  }
   if (!survey || survey.kind === 'unavailable') {
     return blocked(source === 'my-files' ? 'my-files-unavailable' : 'team-space-unavailable');
   }
@@ -157,13 +174,9 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
     return blocked('too-many-files', { fileCount: survey.count });
   }
   if (!facts.teamSpace) return blocked('team-space-unavailable');
-  const { maxFileBytes } = facts.teamSpace;
-  const tooLarge = survey.files.find(({ size }) => size > maxFileBytes);
-  if (tooLarge) {
-    const file = tooLarge.segments.join('/') || base.name;
-    return blocked('file-too-large', { file, limitBytes: maxFileBytes });
-  }
   const pending = facts.pending.get(key);
+  const problem = tooLarge(survey.files, facts.teamSpace.maxFileBytes);
+  if (problem) return problem;
   return {
     ...base,
     status: 'ok',

@@ -160,6 +160,15 @@ test('blocks materials that colleagues would not get', async (t) => {
   truncateSync(join(folder, 'a.txt'), limit + 1);
   assert.deepEqual(await material(), ['block', 'file-too-large', limit, 'a.txt']);
 
+  // The same limit applies to files that are already in Team Space.
+  const { materials } = state.assistant;
+  const video = { ...node('video', 'talks', 'talk.mp4', ''), byteSize: limit + 1 };
+  state.nodes = [node('talks', null, 'Talks'), video];
+  const talks = { ...MATERIAL, source: 'team-space', ref: 'talks' };
+  state.assistant = { ...state.assistant, materials: [talks] };
+  assert.deepEqual(await material(), ['block', 'file-too-large', limit, 'talk.mp4']);
+  state.assistant = { ...state.assistant, materials };
+
   writeFileSync(join(folder, 'a.txt'), 'aaaa');
   await withUnreadableFiles(folder, ['in'], async () => {
     assert.deepEqual(await material(), ['block', 'missing', undefined, 'in']);

@@ -66,7 +66,7 @@ const MAX_UPLOAD_FILE_BYTES = MAX_SYNCED_FILE_BYTES;
 /** Folders of the operating system at the top of a drive. Users cannot open them. */
 const SYSTEM_FOLDERS: readonly string[] = ['lost+found', 'System Volume Information'];
 
-/** Lists and hashes the materials that are not in Team Space. */
+/** Lists Team Space, and lists and hashes the materials that are not there. */
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
@@ -76,7 +76,7 @@ export async function surveyMaterials(
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
   const surveys = new Map<string, MaterialSurvey>();
   const noChanges = { pending: new Map(), revisions: new Map() };
-  if (wanted.length === 0) return { surveys, ...noChanges };
+  if (!materials.some(({ purpose }) => purpose)) return { surveys, ...noChanges };
 
   const [teamSpace, myFiles] = await Promise.all([
     spaces.teamSpace.list(),
@@ -92,7 +92,7 @@ export async function surveyMaterials(
     const survey =
       material.source === 'local'
         ? await surveyLocal(material, log)
-        : surveyMyFiles(material, myTree);
+        : surveyCloudFiles(material, myTree);
     surveys.set(materialKey(material), survey);
   }
   if (teamSpace.kind !== 'live' || !usage) return { surveys, ...noChanges };
@@ -235,7 +235,11 @@ function localFile(segments: readonly string[], path: string, { size }: Stats): 
   return { segments, size, origin: { kind: 'local', path, sha256: undefined } };
 }
 
-function surveyMyFiles({ kind, ref }: UploadMaterial, tree: NodeTree | undefined): MaterialSurvey {
+/** Lists the files of a material in a cloud file space. Without a listing, they are unavailable. */
+export function surveyCloudFiles(
+  { kind, ref }: UploadMaterial,
+  tree: NodeTree | undefined,
+): MaterialSurvey {
   if (!tree) return { kind: 'unavailable' };
   const node = tree.get(ref);
   if (node?.kind !== kind) return { kind: 'missing' };
