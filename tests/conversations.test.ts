@@ -48,6 +48,7 @@ test('conversations with the agent', async (t) => {
     await user.types('给我讲个故事');
     await user.presses('Enter');
     await user.sees('从前');
+    await user.evaluate('document.activeElement.blur()');
     await user.presses('Escape');
     await eventually(async () => {
       const isAnswering = `document.querySelector('article[aria-busy]') !== null`;

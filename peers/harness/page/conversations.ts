@@ -120,9 +120,11 @@ export function createConversations(options: ConversationsOptions): Conversation
     shown.ask(text);
   };
   stop.onclick = stopReply;
-  section.onkeydown = ({ key, isComposing }) => {
-    if (key === 'Escape' && !isComposing && shown.isAnswering) stopReply();
-  };
+  addEventListener('keydown', ({ key, isComposing }) => {
+    if (key !== 'Escape' || isComposing || !shown.isAnswering) return;
+    // Escape closes an open dialog first.
+    if (section.checkVisibility() && !document.querySelector('dialog[open]')) stopReply();
+  });
 
   return {
     async show({ session: id, assistant }) {
