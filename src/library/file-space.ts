@@ -107,7 +107,6 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
   options.onQuit(uploads.discard);
 
   registerMyFilesIpcHandlers(requests, channels, service);
-  const { createFolder } = service;
   registerMyFilesUploadIpcHandlers({
     ...options,
     channels,
@@ -127,7 +126,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
     },
     drop: async (paths, parentId) =>
       isShared
-        ? queueDropped(paths, parentId, { client, createFolder, queue: uploads, log })
+        ? queueDropped(paths, parentId, { client, service, queue: uploads, log })
         : { queued: uploads.add(paths, parentId) },
   });
 

@@ -9,20 +9,28 @@ import { queueDropped } from './drop.ts';
 
 const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
 
-/** Tells in order what a drop comes to; folders have their path in the space as their id. */
+/** `told` lists all calls in order. The id of a folder is its path in the space. */
 function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   const home = folderWith(t, files);
   const told: string[] = [];
   const { owner, signInAs } = createTestOwner();
+  const nodes = [folderNode(null, 'taken')];
+  const retries: (() => Promise<void>)[] = [];
+  let lostResponses = 0;
+  const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
   const options = {
     client: { owner },
-    async createFolder(parentId: string | null, name: string) {
-      if (name === 'taken') return { kind: 'name-conflict' } as const;
-      const id = `${parentId ?? ''}/${name}`;
-      told.push(id);
-      const content = { byteSize: null, mimeType: null, sha256: null };
-      const value: MyFileNode = { id, kind: 'folder', parentId, name, ...content, ...TIMES };
-      return { kind: 'ok', value } as const;
+    service: {
+      async createFolder(parentId: string | null, name: string) {
+        const value = folderNode(parentId, name);
+        if (nodes.some(({ id }) => id === value.id)) return { kind: 'name-conflict' } as const;
+        nodes.push(value);
+        lostResponses -= 1;
+        if (lostResponses >= 0) return { kind: 'offline' } as const;
+        told.push(value.id);
+        return { kind: 'ok', value } as const;
+      },
+      list: async () => ({ kind: 'live', listing: { nodes, usage } }) as const,
     },
     queue: {
       add(paths: readonly string[], parentId: string | null) {
@@ -31,6 +39,15 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
       },
       reject(names: readonly string[], parentId: string | null, failure: string) {
         told.push(...names.map((name) => `${name} in ${parentId ?? '/'}: ${failure}`));
+      },
+      rejectFolder(
+        name: string,
+        parentId: string | null,
+        failure: string,
+        retry: () => Promise<void>,
+      ) {
+        told.push(`${name} in ${parentId ?? '/'}: ${failure}`);
+        retries.push(retry);
       },
     },
     log: () => {},
@@ -45,7 +62,22 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         options,
       ),
     signInAs,
+    loseResponses(count: number) {
+      lostResponses = count;
+    },
+    addFolder: (parentId: string, name: string) => void nodes.push(folderNode(parentId, name)),
+    /** Tries all rejected folders again, and returns what happens. */
+    async retry() {
+      told.length = 0;
+      for (const retry of retries.splice(0)) await retry();
+      return told;
+    },
   };
+}
+
+function folderNode(parentId: string | null, name: string): MyFileNode {
+  const content = { byteSize: null, mimeType: null, sha256: null };
+  return { id: `${parentId ?? ''}/${name}`, kind: 'folder', parentId, name, ...content, ...TIMES };
 }
 
 test('a folder comes as it is, without what tools keep in it and without what it only points to', async (t) => {
@@ -101,6 +133,24 @@ test('a drop ends at a thousand files in folders and at 32 levels, and says wher
       'loose > /',
     ],
   );
+});
+
+test('a folder whose creation was not confirmed can be tried again', async (t) => {
+  const space = startSpace(t, { 'site/a': '', 'plans/b': '', 'taken/c': '' });
+  space.loseResponses(2);
+  assert.deepEqual(await space.drop('site', 'plans', 'taken'), { queued: 0 });
+  assert.deepEqual(space.told, [
+    'site in /: offline',
+    'plans in /: offline',
+    'taken in /: name-conflict',
+  ]);
+  // Meanwhile a colleague uses one of the folders that the server has created.
+  space.addFolder('/plans', 'theirs');
+  assert.deepEqual(await space.retry(), [
+    'site/a > /site',
+    'plans in /: name-conflict',
+    'taken in /: name-conflict',
+  ]);
 });
 
 test('a drop does not go on in the space of the next person', async (t) => {

@@ -6,101 +6,151 @@ import { normalizedBaseName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
-import type { UploadQueuedAnswer } from '../records.ts';
+import type { MyFileNode, MyFilesAnswer, UploadFailure, UploadQueuedAnswer } from '../records.ts';
 import { createOwnerCheck } from '../spaces/owner.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
 export interface DropOptions {
   readonly client: Pick<MyFilesClient, 'owner'>;
-  readonly createFolder: MyFilesService['createFolder'];
-  readonly queue: Pick<MyFilesUploadQueue, 'add' | 'reject'>;
+  readonly service: Pick<MyFilesService, 'createFolder' | 'list'>;
+  readonly queue: Pick<MyFilesUploadQueue, 'add' | 'reject' | 'rejectFolder'>;
   readonly log: Log;
 }
 
-/** In the folders of one drop. */
+/** Limit for the files in the folders of one drop. Files dropped beside folders don't count. */
 const MAX_DROP_FILES = 1000;
-/** The dropped folder itself is the first level. */
+/** Limit for nested folders. The dropped folder itself is level 1. */
 export const MAX_DROP_DEPTH = 32;
-/** What systems and tools leave in folders. */
+/** Names that operating systems and developer tools create in folders. */
 const IGNORED = ['.DS_Store', 'Thumbs.db', 'desktop.ini', 'node_modules'];
+
+/** After these, the folder may exist in the space although its creation was not confirmed. */
+const MAY_HAVE_CREATED: readonly UploadFailure[] = ['offline', 'failed', 'read-failed'];
 
 const byName = new Intl.Collator().compare;
 
-/** Makes dropped folders anew in the space with what lies in them, and takes the files beside them. */
+/** A local folder that is created in the file space, with the files and folders in it. */
+interface DroppedFolder {
+  readonly path: string;
+  /** The folder that the user dropped. Links that lead out of it are not uploaded. */
+  readonly root: string;
+  readonly parentId: string | null;
+  readonly level: number;
+  /** True if the last attempt may have created the folder. */
+  readonly mayExist: boolean;
+}
+
+/** Creates dropped folders in the file space, and queues the dropped files and those in the folders. */
 export async function queueDropped(
   paths: readonly string[],
   parentId: string | null,
-  { client, createFolder, queue, log }: DropOptions,
+  options: DropOptions,
 ): Promise<UploadQueuedAnswer> {
-  const isWanted = createOwnerCheck(client);
+  const { client, queue } = options;
+  const isOwner = createOwnerCheck(client);
+  const folders = createFolderUpload(options);
+  const files: string[] = [];
+  for (const path of paths) {
+    const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory();
+    if (!isOwner()) break;
+    if (isFolder) await folders.add({ path, root: path, parentId, level: 1, mayExist: false });
+    else files.push(path);
+  }
+  const queuedFiles = isOwner() ? queue.add(files, parentId) : 0;
+  const { queued, skipped } = folders.counts();
+  return { queued: queued + queuedFiles, ...(skipped > 0 && { skipped }) };
+}
+
+/** Uploads folders one after another, and counts their files. */
+function createFolderUpload(options: DropOptions) {
+  const { client, service, queue, log } = options;
+  const isOwner = createOwnerCheck(client);
   let queued = 0;
   let skipped = 0;
-  let capped = false;
+  let isFull = false;
 
-  async function walk(
-    folder: string,
-    root: string,
-    parentId: string | null,
-    level: number,
-  ): Promise<void> {
-    const name = normalizedBaseName(folder);
+  async function add(folder: DroppedFolder): Promise<void> {
+    const { path, root, parentId, level } = folder;
+    const name = normalizedBaseName(path);
+    const reject = (failure: UploadFailure) =>
+      queue.rejectFolder(name, parentId, failure, () => {
+        const mayExist = MAY_HAVE_CREATED.includes(failure);
+        return createFolderUpload(options).add({ ...folder, mayExist });
+      });
+
     if (level > MAX_DROP_DEPTH) return queue.reject([name], parentId, 'too-many-files');
-    const made = await createFolder(parentId, name);
-    if (!isWanted()) return;
-    if (made.kind !== 'ok') return queue.reject([name], parentId, made.kind);
+    const created = await createFolder(service, name, folder);
+    if (!isOwner()) return;
+    if (created.kind !== 'ok') return reject(created.kind);
 
-    const content = await readFolder(folder, root).catch((error: unknown) => {
+    const content = await readFolder(path, root).catch((error: unknown) => {
       log(`[library] team-space drop: a folder could not be read (${errorClassOf(error)})`);
     });
-    if (!isWanted()) return;
-    if (!content) return queue.reject([name], parentId, 'read-failed');
-    const { id } = made.value;
+    if (!isOwner()) return;
+    if (!content) return reject('read-failed');
+    const { id } = created.value;
     const files = content.files.slice(0, MAX_DROP_FILES - queued);
-    capped ||= files.length < content.files.length;
+    isFull ||= files.length < content.files.length;
     queued += queue.add(files, id);
     skipped += content.skipped;
     queue.reject(content.outside, id, 'not-a-file');
     for (const inner of content.folders) {
-      if (!capped) await walk(inner, root, id, level + 1);
+      if (isFull) break;
+      await add({ path: inner, root, parentId: id, level: level + 1, mayExist: false });
     }
-    if (capped && isWanted()) queue.reject([name], id, 'too-many-files');
+    if (isFull && isOwner()) queue.reject([name], id, 'too-many-files');
   }
 
-  const loose: string[] = [];
-  for (const path of paths) {
-    const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory();
-    if (!isWanted()) break;
-    if (isFolder) await walk(path, path, parentId, 1);
-    else loose.push(path);
-  }
-  if (isWanted()) queued += queue.add(loose, parentId);
-  return { queued, ...(skipped > 0 && { skipped }) };
+  return { add, counts: () => ({ queued, skipped }) };
+}
+
+/**
+ * Creates a folder in the space. If the response to an earlier attempt was lost, the name is taken by
+ * the folder from that attempt, which is used as long as it is empty.
+ */
+async function createFolder(
+  service: DropOptions['service'],
+  name: string,
+  { parentId, mayExist }: DroppedFolder,
+): Promise<MyFilesAnswer<MyFileNode>> {
+  const created = await service.createFolder(parentId, name);
+  if (created.kind !== 'name-conflict' || !mayExist) return created;
+  const result = await service.list();
+  if (result.kind !== 'live') return { kind: result.kind };
+  const { nodes } = result.listing;
+  const existing = nodes.find(
+    (node) => node.kind === 'folder' && node.parentId === parentId && node.name === name,
+  );
+  const isEmpty = existing && !nodes.some((node) => node.parentId === existing.id);
+  return isEmpty ? { kind: 'ok', value: existing } : created;
 }
 
 async function readFolder(folder: string, root: string) {
   const entries = await readdir(folder, { withFileTypes: true });
-  const kept = entries
+  const included = entries
     .filter(({ name }) => !isSkippedInDrop(name))
     .sort((one, other) => byName(one.name, other.name));
   const pathOf = ({ name }: Dirent) => join(folder, name);
   const outside = new Set<Dirent>();
-  for (const entry of kept) {
+  for (const entry of included) {
     if (entry.isSymbolicLink() && (await leadsOut(pathOf(entry), root))) outside.add(entry);
   }
-  const inside = kept.filter((entry) => !outside.has(entry));
+  const inside = included.filter((entry) => !outside.has(entry));
   return {
     files: inside.filter((entry) => !entry.isDirectory()).map(pathOf),
     folders: inside.filter((entry) => entry.isDirectory()).map(pathOf),
+    /** Names of the links that lead out of the root. */
     outside: [...outside].map(({ name }) => name),
-    skipped: entries.length - kept.length,
+    skipped: entries.length - included.length,
   };
 }
 
+/** Returns whether a file or folder inside a dropped folder is left out, such as hidden files. */
 export function isSkippedInDrop(name: string): boolean {
   return name.startsWith('.') || IGNORED.includes(name);
 }
 
-/** Nobody who drops a folder means to share what it only points to, such as a key in their home. */
+/** Users who drop a folder don't expect to share what its links lead to, such as a private key. */
 async function leadsOut(link: string, root: string): Promise<boolean> {
   try {
     return !isWithin(await realpath(root), await realpath(link));

@@ -59,8 +59,6 @@ function register(picked: readonly string[] = []) {
     retry: () => true,
     dismiss() {},
     snapshot: () => ({ uploads: [] }),
-    noteUsage() {},
-    discard() {},
   };
   registerMyFilesUploadIpcHandlers({
     requests,

@@ -6,7 +6,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isOneOf } from '../../common/records.ts';
 import { isSha256 } from '../../common/sha256.ts';
 import { chooseTeamSpaceUpload, type FileSpaceChannels } from '../channels.ts';
-import type { DirectUploads, MyFilesClient } from '../contracts.ts';
+import type { MyFilesClient } from '../contracts.ts';
 import type { LibraryIndex } from '../local/harness-index.ts';
 import { libraryPathsOf } from '../local/paths.ts';
 import type { MyFileNode, MyFilesAnswer, UploadQueuedAnswer } from '../records.ts';
@@ -18,7 +18,10 @@ export interface UploadRequestsOptions {
   readonly requests: PageRequestRegistry;
   readonly channels: FileSpaceChannels;
   readonly client: Pick<MyFilesClient, 'owner'>;
-  readonly queue: Omit<MyFilesUploadQueue, 'choose' | keyof DirectUploads>;
+  readonly queue: Pick<
+    MyFilesUploadQueue,
+    'add' | 'replace' | 'reject' | 'retry' | 'dismiss' | 'snapshot'
+  >;
   /** By a dialog; none when the person chose nothing. */
   readonly pickFiles: () => Promise<readonly string[]>;
   readonly pickReplaceFile: () => Promise<string | undefined>;

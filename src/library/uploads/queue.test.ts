@@ -402,6 +402,21 @@ test('a link to a file is uploaded if the user picked it, not if the agent made 
   assert.deepEqual(space.states(), ['link.txt done', 'link.txt not-a-file']);
 });
 
+test('the row of a folder stays until the folder was tried again', async (t) => {
+  const { queue, rows, states, at, ended } = startQueue(t);
+  const walked = Promise.withResolvers<void>();
+  queue.rejectFolder('site', null, 'offline', () => {
+    queue.add([at('a.txt'), at('b.txt'), at('a.txt')], 'site');
+    return walked.promise;
+  });
+  assert.equal(queue.retry(rows()[0]?.id ?? ''), true);
+  await eventually(() => states().every((state) => !state.includes('queued')));
+  assert.equal(states()[0], 'site preparing');
+  walked.resolve();
+  await ended();
+  assert.deepEqual(states(), ['a.txt done', 'b.txt done', 'a.txt done']);
+});
+
 test('nothing goes on for a person who has gone', async (t) => {
   const space = startQueue(t);
   const { queue, at } = space;

@@ -31,8 +31,15 @@ export interface MyFilesUploadQueue extends DirectUploads {
   ): number;
   /** A new version of the target, whatever the local file is called; 0 when it can have none. */
   replace(path: string, target: MyFileNode): number;
-  /** Rows for what is not uploaded, and why. */
+  /** Adds a failed row for each file that is not uploaded. The user cannot try these again. */
   reject(names: readonly string[], parentId: string | null, failure: UploadFailure): void;
+  /** Adds a failed row for a folder. `retry` is called when the user tries it again. */
+  rejectFolder(
+    name: string,
+    parentId: string | null,
+    failure: UploadFailure,
+    retry: () => Promise<void>,
+  ): void;
   /** What the person says to a taken name; false when nobody asks any more. */
   choose(id: string, action: 'update' | 'new' | 'cancel', candidateId?: string): boolean;
   retry(id: string): boolean;
@@ -70,6 +77,8 @@ interface Entry {
   upload: FileUpload;
   /** Replaced whole on every change, so that a snapshot keeps what it has. */
   view: UploadEntryView;
+  /** Set for a folder that was not uploaded. Uploads it again, which adds rows for its files. */
+  readonly retryFolder?: () => Promise<void>;
 }
 
 type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
@@ -122,7 +131,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   }
 
   function pump(): void {
-    const free = DEFAULT_CONCURRENCY - entries.filter(isRunning).length;
+    const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
+    const free = DEFAULT_CONCURRENCY - running.length;
     const waiting = entries.filter(({ view }) => view.status === 'queued');
     for (const entry of waiting.slice(0, free)) void runListed(entry);
   }
@@ -222,6 +232,10 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       const state = { status: 'failed', failure } as const;
       list(names.map((name) => createEntry({ source: '', name, parentId }, state)));
     },
+    rejectFolder(name, parentId, failure, retryFolder) {
+      const entry = createEntry({ source: '', name, parentId }, { status: 'failed', failure });
+      list([{ ...entry, retryFolder }]);
+    },
 
     choose(id, action, candidateId) {
       const entry = find(id);
@@ -241,8 +255,14 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     },
     retry(id) {
       const entry = find(id);
-      if (entry?.view.status !== 'failed' || entry.upload.source === '') return false;
-      const { upload } = entry;
+      if (entry?.view.status !== 'failed') return false;
+      const { upload, retryFolder } = entry;
+      if (retryFolder) {
+        show(entry, { status: 'preparing' });
+        void retryFolder().finally(() => remove(entry));
+        return true;
+      }
+      if (upload.source === '') return false;
       if (!upload.namePolicy) return queueAgain(entry, upload);
       const { source, followLinks, name, parentId } = upload;
       return queueAgain(entry, { source, followLinks, name, parentId, namePolicy: 'ask' });
