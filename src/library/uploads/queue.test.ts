@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { sha256Of } from '../../common/sha256.ts';
+import { type Wait, wait } from '../../common/wait.ts';
 import type { MyFilesCallAnswer } from '../contracts.ts';
 import type { MyFileNode, UploadsSnapshot } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
@@ -21,6 +22,8 @@ interface Script {
   /** What the storage answers first. */
   readonly store?: readonly (number | Error | { readonly status: number; readonly body: string })[];
   readonly interactiveNames?: boolean;
+  /** Called instead of waiting for a timer. */
+  readonly wait?: Wait;
 }
 
 const TIMES = { createdAt: '2026-01-01T00:00:00Z', updatedAt: '2026-01-01T00:00:00Z' };
@@ -47,6 +50,7 @@ function startQueue(t: TestContext, script: Script = {}) {
   const { owner, signInAs } = createTestOwner();
   let storageOpen = Promise.withResolvers<void>();
   storageOpen.resolve();
+  let isListed = false;
 
   const put: StoragePut = async ({ url, signal }) => {
     asked.push(`PUT ${url.slice('https://storage.test/'.length)}`);
@@ -86,7 +90,11 @@ function startQueue(t: TestContext, script: Script = {}) {
         const answer = { file: { ...file, status: 'pending' }, upload, uploadChoiceProtocol: 1 };
         return { kind: 'ok', value: { status: 201, body: next(answer) } };
       },
-      list: async () => ({ kind: 'offline' }),
+      async list() {
+        asked.push('list');
+        const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
+        return isListed ? { kind: 'ok', value: { nodes: [], usage } } : { kind: 'offline' };
+      },
       async remove(id) {
         asked.push(`DELETE ${id}`);
         return { kind: 'ok', value: null };
@@ -101,6 +109,7 @@ function startQueue(t: TestContext, script: Script = {}) {
       notes.push(`replaced ${id}`);
     },
     interactiveNames: script.interactiveNames ?? false,
+    wait: script.wait ?? wait,
   });
   t.after(queue.discard);
   const rows = () => queue.snapshot().uploads;
@@ -121,6 +130,9 @@ function startQueue(t: TestContext, script: Script = {}) {
       await eventually(() => rows().every(({ status }) => !still.includes(status)));
     },
     signInAs,
+    goOnline() {
+      isListed = true;
+    },
     /** Nothing arrives in the storage until the answer is called. */
     holdStorage() {
       storageOpen = Promise.withResolvers();
@@ -220,6 +232,39 @@ test('what was begun is sent again and taken back, but never when the file may b
     assert.deepEqual(space.states(), [`a.txt ${end}`]);
     assert.deepEqual(space.asked, steps);
   }
+});
+
+test('uploads wait while the server cannot be reached', async (t) => {
+  const noConnection = Array<Error>(3).fill(new Error('No connection'));
+  const delays: number[] = [];
+  let proceed = () => {};
+  const wait: Wait = (delay, signal) =>
+    new Promise((resolve) => {
+      delays.push(delay);
+      proceed = resolve;
+      signal.addEventListener('abort', () => resolve());
+    });
+  const space = startQueue(t, { store: [...noConnection, ...noConnection], wait });
+  const { queue, at, states } = space;
+  const count = (state: string) => states().filter((one) => one === `b.txt ${state}`).length;
+  queue.add(Array<string>(20).fill(at('b.txt')), null);
+  await eventually(() => count('offline') === 3);
+  for (const delay of [2000, 4000]) {
+    await eventually(() => delays.at(-1) === delay);
+    assert.equal(count('queued'), 17);
+    proceed();
+  }
+  await eventually(() => delays.at(-1) === 8000);
+  assert.equal(space.asked.filter((step) => step === 'list').length, 2);
+
+  // The user does not want to wait, but there still is no connection.
+  assert.equal(queue.retry(space.rows()[0]?.id ?? ''), true);
+  await eventually(() => delays.length === 4 && count('offline') === 5);
+  assert.deepEqual([delays.at(-1), count('queued')], [2000, 15]);
+  space.goOnline();
+  proceed();
+  await space.ended();
+  assert.equal(count('done'), 15);
 });
 
 test('a new version takes the place of the old one, which no failure removes', async (t) => {

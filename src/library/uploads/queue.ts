@@ -4,6 +4,7 @@ import { normalizedBaseName } from '../../common/file-names.ts';
 import { onePerKey } from '../../common/one-per-key.ts';
 import { createQueue } from '../../common/queue.ts';
 import { throttle } from '../../common/throttle.ts';
+import { wait as realWait, type Wait } from '../../common/wait.ts';
 import type { DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
@@ -61,9 +62,13 @@ export interface UploadQueueOptions extends FileUploadServices {
   readonly refused?: () => void;
   /** Whether the person is asked what to do when a name is taken. */
   readonly interactiveNames?: boolean;
+  readonly wait?: Wait;
 }
 
 const DEFAULT_CONCURRENCY = 3;
+/** Delays before checking whether the server can be reached again. Each is twice the one before. */
+const FIRST_CHECK_MS = 2000;
+const MAX_CHECK_DELAY_MS = 60_000;
 /** A snapshot of a thousand files costs some milliseconds, and they change often. */
 const PUSH_PAUSE_MS = 250;
 
@@ -84,7 +89,7 @@ interface Entry {
 type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
 
 export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUploadQueue {
-  const { client, log, uploaded, refused, interactiveNames = false } = options;
+  const { client, log, uploaded, refused, interactiveNames = false, wait = realWait } = options;
   const changed = throttle(PUSH_PAUSE_MS, () => options.push(snapshot()));
   const quota = createQuota();
   /** Those that the person sees, in their order. */
@@ -93,6 +98,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   /** By the file that gets a new version. The server knows of one at a time, under the file's own id. */
   let turnOf = onePerKey(createQueue);
   let discarded = new AbortController();
+  /** Set while no upload starts because the server could not be reached. */
+  let pause: AbortController | undefined;
 
   const snapshot = (): UploadsSnapshot => ({ uploads: entries.map(({ view }) => view) });
   const isRunning = ({ view }: Entry) => RUNNING.includes(view.status);
@@ -130,7 +137,35 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     return true;
   }
 
+  /**
+   * Starts no upload until the server can be reached again. Otherwise a short interruption would make
+   * all waiting uploads fail, one after another.
+   */
+  async function pauseUntilOnline(): Promise<void> {
+    if (pause) return;
+    pause = new AbortController();
+    const { signal } = pause;
+    const isWaiting = () => !signal.aborted && entries.some(({ view }) => view.status === 'queued');
+    let delay = FIRST_CHECK_MS;
+    let isOffline = true;
+    while (isOffline) {
+      await wait(delay, signal);
+      delay = Math.min(2 * delay, MAX_CHECK_DELAY_MS);
+      // A gateway responds with an error while the server behind it cannot be reached.
+      isOffline = isWaiting() && ['offline', 'failed'].includes((await client.list()).kind);
+    }
+    if (signal.aborted) return;
+    endPause();
+    pump();
+  }
+
+  function endPause(): void {
+    pause?.abort();
+    pause = undefined;
+  }
+
   function pump(): void {
+    if (pause) return;
     const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
     const free = DEFAULT_CONCURRENCY - running.length;
     const waiting = entries.filter(({ view }) => view.status === 'queued');
@@ -142,7 +177,10 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     if (!entries.includes(entry)) return;
     if (outcome.kind === 'unwanted') remove(entry);
     else show(entry, endOf(entry, outcome));
-    if (outcome.kind === 'failed') log(`[library] my-files upload stopped: ${outcome.failure}`);
+    if (outcome.kind === 'failed') {
+      log(`[library] my-files upload stopped: ${outcome.failure}`);
+      if (outcome.failure === 'offline') void pauseUntilOnline();
+    }
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
     pump();
   }
@@ -257,12 +295,14 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       const entry = find(id);
       if (entry?.view.status !== 'failed') return false;
       const { upload, retryFolder } = entry;
+      if (upload.source === '' && !retryFolder) return false;
+      endPause();
       if (retryFolder) {
         show(entry, { status: 'preparing' });
         void retryFolder().finally(() => remove(entry));
+        pump();
         return true;
       }
-      if (upload.source === '') return false;
       if (!upload.namePolicy) return queueAgain(entry, upload);
       const { source, followLinks, name, parentId } = upload;
       return queueAgain(entry, { source, followLinks, name, parentId, namePolicy: 'ask' });
@@ -288,6 +328,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       turnOf = onePerKey(createQueue);
       discarded.abort();
       discarded = new AbortController();
+      endPause();
       if (entries.length === 0) return;
       entries = [];
       changed();
