@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { myFilesChannels } from '../channels.ts';
 import type { MyFileNode } from '../records.ts';
-import { createMyFilesFetch } from './fetch.ts';
+import { createMyFilesFetch, type MyFilesFetchOptions } from './fetch.ts';
 import { registerMyFilesFetchIpcHandlers } from './page-requests.ts';
 
 const MEBIBYTE = 1024 * 1024;
@@ -72,7 +72,15 @@ test('a file is saved where the person says, or what was there stays whole', asy
   assert.equal(readFileSync(target, 'utf8'), '0123456789');
 });
 
-function start(t: TestContext) {
+test('a slow listing does not hold up a file that is already on this computer', async (t) => {
+  const { download, folder, choose } = start(t, { list: () => new Promise(() => {}) });
+  choose(join(folder, 'mine.txt'));
+  const started = performance.now();
+  assert.deepEqual(await download('digits'), { kind: 'ok', name: 'mine.txt' });
+  assert.ok(performance.now() - started < 5000);
+});
+
+function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-fetch-'));
   t.after(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'digits'), '0123456789');
@@ -94,6 +102,7 @@ function start(t: TestContext) {
           value: { id, name: `${id}.txt`, byteSize, sha256: null } as MyFileNode,
         };
       },
+      ...service,
     },
     cache: {
       async ensure({ id, byteSize: size }) {

@@ -4,6 +4,7 @@ import { copyFileAtomic } from '../../common/atomic-files.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { readFileBounded, readInto } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
+import { withTimeout } from '../../common/with-timeout.ts';
 import type {
   CachedCopy,
   FileVersion,
@@ -21,6 +22,9 @@ export interface MyFilesFetchOptions {
   readonly space: 'my-files' | 'team-space';
   readonly log: Log;
 }
+
+/** Timeout for the listing that shows whether there is a newer version of a file to save. */
+const NEWER_VERSION_MS = 1000;
 
 /** Hands out the contents of a space's files, through the copies on this computer. */
 export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
@@ -51,11 +55,14 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
     async download(id) {
       const found = await find(id);
       if (found.kind !== 'ok') return found;
-      // A copy may lie here that was the latest when the page listed it, hours ago.
+      // The page may have listed the file hours ago, and the cached copy may be as old.
       const listed = service.list();
       const target = await pickSaveLocation(found.value.name);
       if (target === undefined) return { kind: 'cancelled' };
-      await listed;
+      await withTimeout(
+        { milliseconds: NEWER_VERSION_MS, exceeded: () => new Error('No listing came.') },
+        () => listed,
+      ).catch(() => undefined);
       const latest = await find(id);
       if (latest.kind !== 'ok') return latest;
       const copy = await bring(latest.value);

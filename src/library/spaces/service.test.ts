@@ -139,14 +139,14 @@ test('what was somebody’s goes before the next person sees anything', async ()
   arrives(0, node('a'));
   await delayed;
   const change = ['transfers ended', 'cleared', 'session'];
-  assert.deepEqual(events.splice(0), ['only mei', ...change, ...change]);
+  assert.deepEqual(events.splice(0), ['only mei', 'session', ...change, ...change]);
   const file = service.file('a');
   arrives(1);
   assert.deepEqual(await file, { kind: 'not-found' });
 
   const second = open();
   await second.signIn(null);
-  assert.deepEqual(second.events, ['cleared']);
+  assert.deepEqual(second.events, ['cleared', 'session']);
 });
 
 test('keeps uploads and listings when the server names the user only after sign-in', async () => {

@@ -84,9 +84,13 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
   async function makeRoomFor(owner: MyFilesOwner | null, isStart: boolean): Promise<void> {
     remembered = undefined;
     outdated = asked;
-    if (isStart) return owner ? store.retainOnly(owner) : store.clear();
-    await endTransfers();
-    await store.clear();
+    if (isStart) {
+      await (owner ? store.retainOnly(owner) : store.clear());
+    } else {
+      await endTransfers();
+      await store.clear();
+    }
+    // Also at the start: a page that asked before the workspace was known shows no files.
     push({ reason: 'session' });
   }
 
