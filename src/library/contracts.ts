@@ -50,7 +50,7 @@ export interface MyFilesService {
   remove(id: string): Promise<MyFilesAnswer<null>>;
   /** Somebody else may be signed in: what is not theirs goes. Settles when it has gone. */
   sessionChanged(): Promise<void>;
-  /** An upload has saved a new version of a file. */
+  /** Adds an uploaded file, or its new version, to the last listing. */
   acceptFile(node: MyFileNode): void;
   /** From the last listing, else from a new one. */
   file(id: string): Promise<MyFilesAnswer<MyFileNode>>;

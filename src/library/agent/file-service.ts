@@ -40,6 +40,8 @@ export function createMyFilesFileService(
     protectedWriteRoots: [library, join(userData, 'harness', 'attachments')],
   });
   const cloud = createCloudFiles(options);
+  /** Does not refresh the assistants' copies after each file: the batch does it once. */
+  const batchCloud = createCloudFiles({ ...options, refreshCopies: async () => true });
   const receipts = createTokenStore<Receipt>();
 
   /** Any failure as an answer, with a line in the log. */
@@ -123,7 +125,9 @@ export function createMyFilesFileService(
         return replace(asked, request);
       case 'upload': {
         const failed = (error: unknown) => failureOf('upload', error);
-        return uploadBatch({ cloud, files, receiptOf, failureOf: failed }, asked, request);
+        const { refreshCopies } = options;
+        const services = { cloud: batchCloud, files, refreshCopies, receiptOf, failureOf: failed };
+        return uploadBatch(services, asked, request);
       }
       case 'write_local':
         return writeLocal(asked, request);

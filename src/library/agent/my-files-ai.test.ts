@@ -221,4 +221,32 @@ test('a batch goes on after what concerns one file, and stops at what concerns a
   duringUpload(() => 'quota-exceeded');
   assert.deepEqual(await upload(['c', 'a']), ['stopped', 'quota-exceeded', 'not-attempted']);
   assert.deepEqual(await upload(['a'], { parentId: 'same' }), ['stopped', 'parent-not-found']);
+  assert.deepEqual(await upload(['tab\there', '', 'c']), [
+    'partial',
+    ...['invalid-path', 'invalid-path', 'ok'],
+  ]);
+});
+
+test('a batch lists the files once, and again only for a file that seems to exist', async (t) => {
+  const { ask, put, remove, workspace, calls, duringUpload } = startTestAgent(t);
+  const names = Array.from({ length: 10 }, (_, index) => `file ${index}`);
+  for (const name of names) writeFileSync(join(workspace, name), `content of ${name}`);
+  const upload = async (...paths: readonly string[]) => {
+    const { results } = await ask('upload', { workspace, paths });
+    return Object(results).map(({ kind, copiesRefreshed }: Record<string, unknown>) =>
+      [kind, copiesRefreshed].join(' '),
+    );
+  };
+  assert.deepEqual(await upload(...names), Array(10).fill('ok true'));
+  assert.deepEqual(calls.splice(0), ['list', 'refresh copies']);
+
+  writeFileSync(join(workspace, 'new'), 'new');
+  writeFileSync(join(workspace, 'plan'), 'mine');
+  put('plan', 'by a colleague');
+  duringUpload(() => {
+    remove('plan');
+    return undefined;
+  });
+  assert.deepEqual(await upload('new', 'plan', 'new'), Array(3).fill('ok true'));
+  assert.deepEqual(calls, ['list', 'list', 'list', 'refresh copies']);
 });

@@ -17,17 +17,13 @@ export function localFileName(value: unknown): string {
 
 /** The agent names files by their place in its workspace, or by their whole path. */
 export function absoluteFilePath(value: unknown, workspace: string): string {
-  if (!isLocalPath(value)) throw new MyFilesFileError('invalid-path');
+  if (!isPrintable(value, MAX_PATH_LENGTH)) throw new MyFilesFileError('invalid-path');
   return resolve(workspace, value);
 }
 
 /** Wherever the file is to be. */
 export function isFileName(value: unknown): value is string {
   return isPrintable(value, MAX_NAME_LENGTH) && !/[/\\\u007f]|^\.\.?$/.test(value);
-}
-
-export function isLocalPath(value: unknown): value is string {
-  return isPrintable(value, MAX_PATH_LENGTH);
 }
 
 /** Some text without control characters: they all come before the blank. */

@@ -1,7 +1,6 @@
 import { isCount, isOneOf, isRecord, isText } from '../../common/records.ts';
 import { isSha256 } from '../../common/sha256.ts';
 import type { FindRequest } from './find-by-path.ts';
-import { isLocalPath } from './names.ts';
 import type { TextEdit } from './text.ts';
 
 const MAX_ID_LENGTH = 512;
@@ -106,7 +105,7 @@ function parseChange({ text, edits }: Fields): string | readonly TextEdit[] | un
 function parseUpload(fields: Fields): UploadRequest | undefined {
   const { paths, parentId = null, nameConflict = 'ask' } = fields;
   if (!Array.isArray(paths) || paths.length < 1 || paths.length > MAX_UPLOADS) return undefined;
-  if (!paths.every(isLocalPath) || !(parentId === null || isId(parentId))) return undefined;
+  if (!paths.every(isText) || !(parentId === null || isId(parentId))) return undefined;
   if (!isOneOf(['ask', 'new'], nameConflict)) return undefined;
   return { action: 'upload', paths, parentId, nameConflict };
 }

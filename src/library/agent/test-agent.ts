@@ -18,6 +18,7 @@ export function startTestAgent(t: TestContext) {
   const nodes = new Map<string, MyFileNode>();
   const contents = new Map<string, Uint8Array>();
   const uploads: string[] = [];
+  const calls: ('list' | 'refresh copies')[] = [];
   let scope: string | undefined = 'first';
   let isOffline = false;
   let nextUpload: (() => UploadFailure | undefined) | undefined;
@@ -44,16 +45,12 @@ export function startTestAgent(t: TestContext) {
 
   const ai = createMyFilesAi({
     service: {
-      list: async () =>
-        isOffline
-          ? { kind: 'offline', listing: null, savedAt: null }
-          : {
-              kind: 'live',
-              listing: {
-                nodes: [...nodes.values()],
-                usage: { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 },
-              },
-            },
+      async list() {
+        calls.push('list');
+        if (isOffline) return { kind: 'offline', listing: null, savedAt: null };
+        const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
+        return { kind: 'live', listing: { nodes: [...nodes.values()], usage } };
+      },
       acceptFile() {},
     },
     cache: {
@@ -94,7 +91,10 @@ export function startTestAgent(t: TestContext) {
     },
     scope: () => scope,
     userData: folder,
-    refreshCopies: async () => true,
+    async refreshCopies() {
+      calls.push('refresh copies');
+      return true;
+    },
     log() {},
   });
   const { signal } = new AbortController();
@@ -105,6 +105,8 @@ export function startTestAgent(t: TestContext) {
     folder,
     /** The names of all uploads that were begun. */
     uploads,
+    calls,
+    remove: (id: string) => void nodes.delete(id),
     text: (id: string) => String(contents.get(id)),
     ask: async (action: string, fields: object = {}) =>
       ai.execute({ action, scope, ...fields }, signal),

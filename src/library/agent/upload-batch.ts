@@ -25,7 +25,9 @@ const batchStops: ReadonlySet<string> = new Set([
 export interface UploadBatchServices {
   readonly cloud: CloudFiles;
   readonly files: MyFilesWorkspace;
-  /** By which the agent can save the same bytes on this computer. */
+  /** Updates the assistants' copies of cloud files. Returns whether all are up to date. */
+  readonly refreshCopies: () => Promise<boolean>;
+  /** Returns a token with which the agent can save the same bytes on this computer. */
   readonly receiptOf: (
     saved: MyFileNode,
     copies: WorkingCopyPaths,
@@ -34,12 +36,13 @@ export interface UploadBatchServices {
   readonly failureOf: (error: unknown) => MyFilesAiResult;
 }
 
-/** Saves local files as new cloud files, one after the other, and answers for each of them. */
+/** Uploads local files as new cloud files, one after another. Returns a result for each of them. */
 export async function uploadBatch(
-  parts: UploadBatchServices,
+  services: UploadBatchServices,
   { paths, ...target }: UploadRequest,
   request: AgentRequest,
 ): Promise<MyFilesAiResult> {
+  const folder = createFolderView(services.cloud, target.parentId, request);
   const results: MyFilesAiResult[] = [];
   let reason: string | undefined;
   for (const path of paths) {
@@ -47,29 +50,68 @@ export async function uploadBatch(
       results.push({ kind: 'not-attempted', path, reason });
       continue;
     }
-    const result = await upload(parts, path, target, request).catch(parts.failureOf);
+    const uploading = upload(services, folder, path, target, request);
+    const result = await uploading.catch(services.failureOf);
     results.push({ ...result, path });
     if (batchStops.has(result.kind)) reason = result.kind;
   }
-  const isDone = results.every(({ kind }) => kind === 'ok');
-  return { kind: reason !== undefined ? 'stopped' : isDone ? 'ok' : 'partial', results };
+  const isSaved = ({ kind }: MyFilesAiResult) => kind === 'ok';
+  const kind = reason !== undefined ? 'stopped' : results.every(isSaved) ? 'ok' : 'partial';
+  const mayBeSaved = results.some((result) => isSaved(result) || result.kind === 'save-unverified');
+  if (!mayBeSaved) return { kind, results };
+  const copiesRefreshed = await services.refreshCopies();
+  return {
+    kind,
+    results: results.map((result) => (isSaved(result) ? { ...result, copiesRefreshed } : result)),
+  };
+}
+
+type FolderView = ReturnType<typeof createFolderView>;
+
+/** The files in the target folder, listed once. A listing of a large space takes seconds. */
+function createFolderView(cloud: CloudFiles, parentId: string | null, request: AgentRequest) {
+  let nodes: readonly MyFileNode[] | undefined;
+  let maxFileBytes = 0;
+
+  async function refresh(): Promise<readonly MyFileNode[]> {
+    const listing = await cloud.list(request);
+    maxFileBytes = maxFileBytesOf(listing.usage);
+    nodes = contentsOf(listing, parentId);
+    return nodes;
+  }
+
+  return {
+    async maxFileBytes(): Promise<number> {
+      if (!nodes) await refresh();
+      return maxFileBytes;
+    },
+    /** Returns the matching nodes. Lists the files again if there are any, because they may be gone. */
+    async find(matches: (node: MyFileNode) => boolean): Promise<readonly MyFileNode[]> {
+      const found = (nodes ?? (await refresh())).some(matches);
+      return found ? (await refresh()).filter(matches) : [];
+    },
+    add(node: MyFileNode): void {
+      nodes = [...(nodes ?? []), node];
+    },
+  };
 }
 
 async function upload(
   { cloud, files, receiptOf }: UploadBatchServices,
+  folder: FolderView,
   path: string,
   { parentId, nameConflict }: Omit<UploadRequest, 'paths'>,
   request: AgentRequest,
 ): Promise<MyFilesAiResult> {
-  const listing = await cloud.list(request);
-  const inFolder = contentsOf(listing, parentId);
-  const content = await files.read(path, request, maxFileBytesOf(listing.usage));
+  const content = await files.read(path, request, await folder.maxFileBytes());
   const name = normalizedBaseName(absoluteFilePath(path, request.workspace));
   const copies = await files.preserve(name, { working: content.bytes }, request);
-  const existing = inFolder.find((node) => node.kind === 'file' && hasContent(node, content));
-  const namesakes = inFolder.filter((node) => foldedName(node.name) === foldedName(name));
-  if (!existing && namesakes.length > 0 && nameConflict === 'ask') {
-    const candidates = namesakes.map(({ id, name, kind, sha256 }) => ({ id, name, kind, sha256 }));
+  const isSame = (node: MyFileNode) => node.kind === 'file' && hasContent(node, content);
+  const isNamesake = (node: MyFileNode) => foldedName(node.name) === foldedName(name);
+  const similar = await folder.find((node) => isSame(node) || isNamesake(node));
+  const existing = similar.find(isSame);
+  if (!existing && similar.length > 0 && nameConflict === 'ask') {
+    const candidates = similar.map(({ id, name, kind, sha256 }) => ({ id, name, kind, sha256 }));
     return { kind: 'name-conflict', ...copies, candidates };
   }
   const save = async (): Promise<SavedFile> => {
@@ -79,6 +121,7 @@ async function upload(
       : cloud.save(content, parentId, { name, namePolicy: nameConflict }, request);
   };
   const saved = await mapFileError(save, addDetails(copies));
+  if (!existing) folder.add(saved.value);
   const saveToken = receiptOf(saved.value, copies, request);
   return { kind: 'ok', ...copies, ...saved, saveToken, localOriginalChanged: false };
 }

@@ -53,6 +53,23 @@ test('an edited copy takes the place of a local file once, and keeps its permiss
   assert.deepEqual(left, []);
 });
 
+test('does not replace a file that the user has made read-only', async (t) => {
+  const { at, files, request } = start(t);
+  const path = at('work', 'plan.txt');
+  writeFileSync(path, 'one');
+  const { localToken, workingPath } = await files.prepare(path, request);
+  writeFileSync(workingPath, 'two');
+  chmodSync(path, 0o444);
+  const result = { path: workingPath, sha256: sha256Of('two') };
+  await assert.rejects(files.writeLocal(localToken, result, request), {
+    kind: 'file-operation-failed',
+    details: { stage: 'stage-local-write', code: 'EACCES', reason: 'permission' },
+  });
+  assert.equal(readFileSync(path, 'utf8'), 'one');
+  chmodSync(path, 0o644);
+  assert.equal((await files.writeLocal(localToken, result, request)).path, path);
+});
+
 test('a local file that cannot be read again after it was replaced is not called saved', async (t) => {
   const { at, request } = start(t);
   const path = at('work', 'plan.txt');

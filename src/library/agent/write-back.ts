@@ -46,9 +46,14 @@ export async function replaceUnchanged(
   if (written.sha256 !== result.sha256) throw unverified();
 }
 
-/** A new file with the permissions of another one, on the disk when this settles. */
+/** Creates a file with the permissions of another one, and flushes it to the disk. */
 async function writeLike(model: string, path: string, bytes: Uint8Array): Promise<void> {
   const { mode } = await stat(model);
+  // The new file is renamed over the other one, which the system allows even for a read-only file.
+  if ((mode & 0o200) === 0) {
+    const details = { code: 'EACCES', reason: 'permission' } as const;
+    throw new MyFilesFileError('file-operation-failed', details);
+  }
   await using file = await open(path, 'wx', 0o600);
   // Those given at creation are cut by the process's own rule.
   await file.chmod(mode & 0o777);

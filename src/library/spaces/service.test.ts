@@ -74,11 +74,13 @@ test('an older listing reaches whoever asked, and undoes nothing', async () => {
 
   const saved = node('a', { byteSize: 4, sha256: 'next' });
   service.acceptFile(saved);
-  service.acceptFile(node('unknown'));
+  service.acceptFile(node('new'));
   arrives(2, node('a'));
   await third;
   assert.deepEqual(await service.file('a'), { kind: 'ok', value: saved });
-  assert.deepEqual(events, ['saved 12', 'saved 6', 'changed']);
+  const { nodes } = listingOf(saved, node('new'));
+  assert.deepEqual(await service.file('new'), { kind: 'ok', value: nodes[1] });
+  assert.deepEqual(events, ['saved 12', 'saved 6', 'changed', 'saved 16', 'changed']);
 });
 
 test('without a server the last listing is shown, if it is theirs', async () => {

@@ -132,12 +132,12 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
     acceptFile(node) {
       outdated = asked;
       const owner = client.owner();
-      const before = remembered?.files.get(node.id);
-      if (!owner || !remembered || !before) return;
+      if (!owner || !remembered) return;
+      const before = remembered.files.get(node.id);
       const { nodes, usage, ...rest } = remembered.listing;
-      const grown = (node.byteSize ?? 0) - (before.byteSize ?? 0);
+      const grown = (node.byteSize ?? 0) - (before?.byteSize ?? 0);
       const listing = {
-        nodes: nodes.map((known) => (known === before ? node : known)),
+        nodes: before ? nodes.map((known) => (known === before ? node : known)) : [...nodes, node],
         usage: { ...usage, usedBytes: Math.max(0, usage.usedBytes + grown) },
         ...rest,
       };
