@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import fs, {
   mkdirSync,
   mkdtempSync,
@@ -12,7 +13,7 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { renameWithRetry, writeJsonAtomic } from './atomic-files.ts';
+import { removeTemporaryFiles, renameWithRetry, writeJsonAtomic } from './atomic-files.ts';
 
 test('a state file is replaced whole, for its owner alone, and a failure leaves nothing behind', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
@@ -27,6 +28,17 @@ test('a state file is replaced whole, for its owner alone, and a failure leaves 
   mkdirSync(join(folder, 'taken', 'full'), { recursive: true });
   assert.throws(() => writeJsonAtomic(join(folder, 'taken'), 1));
   assert.deepEqual(readdirSync(folder).sort(), ['state.json', 'taken']);
+});
+
+test('removes what a killed app has left, and nothing else', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  for (const name of [`state.json.${randomUUID()}.tmp`, 'state.json', 'notes.tmp']) {
+    writeFileSync(join(folder, name), '');
+  }
+  removeTemporaryFiles(folder);
+  assert.deepEqual(readdirSync(folder).sort(), ['notes.tmp', 'state.json']);
+  removeTemporaryFiles(join(folder, 'missing'));
 });
 
 test('on Windows a file takes its place also while a virus scanner looks into it', async (t) => {

@@ -1,5 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { chmodSync, constants, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  constants,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { chmod, copyFile, open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -51,6 +59,19 @@ export async function writeFileDurably(
     await rm(temporary, { force: true });
   }
   await flushFolder(dirname(path));
+}
+
+/**
+ * Deletes the temporary files that the functions above have left in a folder because the app was
+ * killed. Call at the start, before anything writes there.
+ */
+export function removeTemporaryFiles(folder: string): void {
+  try {
+    const names = readdirSync(folder).filter((name) => /\.[\da-f-]{36}\.tmp$/.test(name));
+    for (const name of names) rmSync(join(folder, name), { force: true });
+  } catch {
+    // They are only superfluous.
+  }
 }
 
 /** Flushes a folder's entries to the disk. Otherwise a power failure could undo a rename. */

@@ -1,4 +1,5 @@
 import { createSignInWall, type SignInWall } from '../account/index.ts';
+import { removeTemporaryFiles } from '../common/atomic-files.ts';
 import type { Environment } from '../common/environment.ts';
 import { errorClassOf } from '../common/errors.ts';
 import type { Language } from '../common/language.ts';
@@ -54,6 +55,7 @@ export function createCoreServices(platform: Platform, environment: Environment)
   const log = logFile.write;
   const quitSteps = createQuitSteps();
   recoverHome(harnessHome, log);
+  removeTemporaryFiles(application.path('userData'));
   const desktopStorageManager = new DesktopStorageManager(webProfilePath(harnessHome), {
     onError: (error, context) =>
       log(`[desktop-storage] error during ${context}: ${errorClassOf(error)}`),

@@ -1,11 +1,12 @@
 import { mkdir, mkdtemp, realpath, stat, writeFile } from 'node:fs/promises';
-import { basename, isAbsolute, join, resolve } from 'node:path';
+import { basename, isAbsolute, join } from 'node:path';
 import { MY_FILES_COPY_PREFIX } from '../../common/agent-copies.ts';
 import { truncateFileName } from '../../common/file-names.ts';
-import { isUnderRoot, readFileBounded, removeTree, unlessMissing } from '../../common/files.ts';
+import { readFileBounded, removeTree } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 import { sha256OfBytes } from '../../common/sha256.ts';
 import { DEFAULT_MAX_FILE_BYTES } from '../limits.ts';
+import { isInFolders } from '../local/paths.ts';
 import { fileStage, MyFilesFileError, readFailure } from './file-error.ts';
 import { absoluteFilePath, localFileName } from './names.ts';
 import { type AgentContext, createTokenStore } from './token-store.ts';
@@ -155,12 +156,6 @@ async function stateOf(path: string): Promise<string> {
   return [dev, ino, size, mtimeNs, ctimeNs].join();
 }
 
-/** A root may be a link, or not be there yet. */
 async function rejectRoots(target: string, roots: readonly string[]): Promise<void> {
-  for (const root of roots) {
-    const real = (await unlessMissing(realpath(root))) ?? resolve(root);
-    if (isUnderRoot(real, target) || isUnderRoot(root, target)) {
-      throw new MyFilesFileError('protected-path');
-    }
-  }
+  if (await isInFolders(target, roots)) throw new MyFilesFileError('protected-path');
 }

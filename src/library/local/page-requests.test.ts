@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { EOL, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -9,18 +9,24 @@ import { registerLibraryIpcHandlers } from './page-requests.ts';
 
 test('only what the harness lists is deleted, one after the other, and nothing it keeps for others', async (t) => {
   const { at, ask, did, answers } = start(t);
+  symlinkSync(at('attachments'), at('shortcut'));
+  symlinkSync(at('attachments', 'kept'), at('link'));
+  const [hidden, link] = [at('shortcut', 'kept'), at('link')];
   const [a, b, kept, gone] = [at('a'), at('b'), at('attachments', 'kept'), at('gone')];
   answers.push('The file is being used by another process.');
-  assert.deepEqual(await ask('trash', [b, a, b, kept, gone, '/etc/passwd']), {
+  assert.deepEqual(await ask('trash', [b, a, b, kept, hidden, link, gone, '/etc/passwd']), {
     results: [
       { path: b, ok: false, reason: 'busy', message: 'The file is being used by another process.' },
       { path: a, ok: true },
       { path: kept, ok: false, reason: 'not-indexed' },
+      { path: hidden, ok: false, reason: 'not-indexed' },
+      // Only the link itself is deleted.
+      { path: link, ok: true },
       { path: gone, ok: false, reason: 'missing' },
       { path: '/etc/passwd', ok: false, reason: 'not-indexed' },
     ],
   });
-  assert.deepEqual(did, [`trash ${b}`, `trash ${a}`]);
+  assert.deepEqual(did, [`trash ${b}`, `trash ${a}`, `trash ${link}`]);
 });
 
 test('a page opens, shows and reads the files that the agent has made', async (t) => {

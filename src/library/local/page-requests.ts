@@ -12,7 +12,7 @@ import { parseReadLimit } from '../limits.ts';
 import type { LibraryFailureReason, LibraryPathResult, ReadFile } from '../records.ts';
 import { libraryFailureReasonOf, readFailureOf } from './failures.ts';
 import type { LibraryIndex } from './harness-index.ts';
-import { libraryPathOf, libraryPathsOf } from './paths.ts';
+import { isInFolders, libraryPathOf, libraryPathsOf, realPathOfEntry } from './paths.ts';
 
 export interface LocalLibraryOptions {
   readonly requests: PageRequestRegistry;
@@ -88,6 +88,16 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
     }
   });
 
+  /** A linked folder can lead to a protected one, so the real path counts as well. */
+  async function isProtected(path: string): Promise<boolean> {
+    if (protectedRoots.some((root) => isUnderRoot(root, path))) return true;
+    try {
+      return await isInFolders(await realPathOfEntry(path), protectedRoots);
+    } catch {
+      return true;
+    }
+  }
+
   async function trash(path: string): Promise<LibraryPathResult> {
     const message = await platform.trashPath(path);
     if (message === '') return { path, ok: true };
@@ -98,11 +108,9 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
 
   requests.handle(libraryRequests.trash, async ([value]) => {
     const paths = libraryPathsOf(value);
-    const isProtected = (path: string) => protectedRoots.some((root) => isUnderRoot(root, path));
-    const trashable = await listed(
-      trashablePaths,
-      paths.filter((path) => !isProtected(path)),
-    );
+    const allowed: string[] = [];
+    for (const path of paths) if (!(await isProtected(path))) allowed.push(path);
+    const trashable = await listed(trashablePaths, allowed);
     const results: LibraryPathResult[] = [];
     for (const path of paths) {
       const reason = await obstacleTo(path, trashable);

@@ -1,4 +1,6 @@
-import { isAbsolute, resolve } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { isUnderRoot, unlessMissing } from '../../common/files.ts';
 import { isText } from '../../common/records.ts';
 
 const MAX_LIBRARY_PATHS = 1000;
@@ -21,6 +23,20 @@ export function libraryPathsOf(value: unknown): readonly string[] {
     throw new Error(`Between 1 and ${MAX_LIBRARY_PATHS} file paths are required.`);
   }
   return [...new Set(value.map(libraryPathOf))];
+}
+
+/** Returns whether a real path is in one of the folders, which may be links or not exist. */
+export async function isInFolders(path: string, folders: readonly string[]): Promise<boolean> {
+  for (const folder of folders) {
+    const realFolder = (await unlessMissing(realpath(folder))) ?? resolve(folder);
+    if (isUnderRoot(realFolder, path) || isUnderRoot(folder, path)) return true;
+  }
+  return false;
+}
+
+/** Returns the real path of a file or link, without following the link itself. */
+export async function realPathOfEntry(path: string): Promise<string> {
+  return join((await unlessMissing(realpath(dirname(path)))) ?? dirname(path), basename(path));
 }
 
 /** Whether the path is written as the system itself would write it: then it has no second spelling. */

@@ -37,6 +37,12 @@ function openStore(t: TestContext, files: Readonly<Record<string, string>> = {})
   return { folder, store, log, has: (path: string) => existsSync(join(folder, path)) };
 }
 
+test('removes the unfinished list of a killed app', (t) => {
+  const unfinished = `${LIST}.0e0b0b7a-1c1f-4f0e-9d5b-2f6f3a3f9a10.tmp`;
+  const { has } = openStore(t, { [LIST]: '{}', [unfinished]: '{"nodes":[' });
+  assert.deepEqual([LIST, unfinished].map(has), [true, false]);
+});
+
 test('the last listing comes back, for its owner alone', async (t) => {
   const { folder, store, log } = openStore(t);
   assert.equal(await store.read(MEI), null);

@@ -1,6 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { writeFileDurably } from '../../common/atomic-files.ts';
+import { removeTemporaryFiles, writeFileDurably } from '../../common/atomic-files.ts';
 import { errorCodeOrUnknown } from '../../common/errors.ts';
 import { readIfPresent, removeTree, unlessMissing } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
@@ -41,6 +41,7 @@ export function createMyFilesOfflineStore(options: {
 }): MyFilesOfflineStore {
   const { directory, label, log } = options;
   const path = join(directory, LIST_FILE);
+  removeTemporaryFiles(directory);
   const inTurn = createQueue();
   /** Somebody's files could not be removed, and must not pass for the next one's. */
   let leftBehind = false;
