@@ -109,6 +109,7 @@ async function runApp(origin: string, directory: string): Promise<void> {
         }),
       },
       fetch,
+      appOrigin: origin,
       directory,
       space: 'my-files',
       log,

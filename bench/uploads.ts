@@ -63,6 +63,7 @@ async function runApp(origin: string, files: readonly string[]): Promise<void> {
       list: async () => ({ kind: 'failed' }),
       remove: async () => ({ kind: 'failed' }),
     },
+    appOrigin: origin,
     put: netStoragePut(fetch),
     push() {},
     uploaded() {},

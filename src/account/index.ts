@@ -15,6 +15,7 @@ export {
   type AppServerResponse,
   askAppServer,
   parseServerAddress,
+  parseWebAddress,
   type ServerAddressRequest,
   workspaceUrl,
 } from './server-requests.ts';

@@ -108,12 +108,22 @@ export async function askAppServer(
 }
 
 /**
- * Parses an address from a response of the app server. Returns undefined if requests to it would
- * reveal the access token on the network or to a program on this computer.
+ * Parses a web address from a response of the app server, for requests without the access token.
+ * Returns undefined if it leads to a program on this computer.
+ */
+export function parseWebAddress(value: unknown, appOrigin: string): URL | undefined {
+  const address = isText(value) ? URL.parse(value) : null;
+  if (!address || !/^https?:$/.test(address.protocol)) return undefined;
+  return isAllowedServerAddress(address, appOrigin) ? address : undefined;
+}
+
+/**
+ * Parses an address from a response of the app server, for requests with the access token. Returns
+ * undefined if they would reveal the token on the network or to a program on this computer.
  */
 export function parseServerAddress(value: unknown, appOrigin: string): URL | undefined {
-  const address = isText(value) ? URL.parse(value) : null;
-  if (!address || !isAllowedServerAddress(address, appOrigin)) return undefined;
+  const address = parseWebAddress(value, appOrigin);
+  if (!address) return undefined;
   const isAppServer = address.origin === new URL(appOrigin).origin;
   return isAppServer || isSecureAddress(address.href) ? address : undefined;
 }

@@ -58,13 +58,14 @@ export interface FileSpaceDefinition {
 
 /** A client, a place on this computer, uploads and downloads, and the pages that ask for them. */
 export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinition) {
-  const { session, userData, requests, push, pickFiles, log } = options;
+  const { appOrigin, session, userData, requests, push, pickFiles, log } = options;
   const { name, channels, client, isShared } = space;
   const directory = join(userData, 'library', name);
   const store = createMyFilesOfflineStore({ directory, label: name, log });
   const cache = createMyFilesCache({
     client,
     fetch: options.fetch,
+    appOrigin,
     directory: join(directory, 'cache'),
     space: name,
     log,
@@ -77,6 +78,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
   const uploads = createMyFilesUploadQueue({
     client,
     put: options.put,
+    appOrigin,
     push: (snapshot) => push(channels.uploadsChanged, snapshot),
     uploaded: changed,
     replaced: (id) => cache.forget([id]),

@@ -50,6 +50,9 @@ test('nothing stays of a file that did not come as it should', async (t) => {
     ['offline', () => new Response(breaking())],
     ['offline', () => assert.fail('no connection')],
     ['failed', () => new Response('plan'), 'file:///etc/passwd'],
+    // The app server must not reach other programs on the user's computer, not even by a redirect.
+    ['failed', () => new Response('plan'), 'http://127.0.0.1:8080/plan'],
+    ['offline', () => Response.redirect('http://localhost:8080/plan')],
   ];
   for (const [expected, answer, url] of cases) {
     const { cache, copies } = start(t, { fetch: async () => answer(), url });
@@ -156,6 +159,7 @@ function start(
       if (options.fetch) return options.fetch(address, init);
       return new Response(CONTENTS[address.slice('https://storage.test/'.length)]);
     },
+    appOrigin: 'https://app.test',
     directory,
     space: 'my-files',
     log() {},

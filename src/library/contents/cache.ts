@@ -1,11 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { parseWebAddress } from '../../account/index.ts';
 import { renameWithRetry } from '../../common/atomic-files.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
+import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import { isText } from '../../common/records.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 import type { CachedCopy, FileVersion, MyFilesCache, MyFilesClient } from '../contracts.ts';
 import type { MyFilesAnswer } from '../records.ts';
@@ -17,6 +18,7 @@ import { receive } from './receive.ts';
 export interface MyFilesCacheOptions {
   readonly client: Pick<MyFilesClient, 'owner' | 'call'>;
   readonly fetch: NetworkFetch;
+  readonly appOrigin: string;
   /** For it alone. */
   readonly directory: string;
   readonly space: 'my-files' | 'team-space';
@@ -40,9 +42,29 @@ interface Asker {
   isSame(): boolean;
 }
 
+const MAX_REDIRECTS = 5;
+
+/** Returns a `fetch` for files that follows redirects only to addresses that the app server may use. */
+function withCheckedRedirects(fetch: NetworkFetch, appOrigin: string): NetworkFetch {
+  return async (url, options) => {
+    let address = url;
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
+      const response = await fetch(address, { ...options, redirect: 'manual' });
+      const location = response.headers.get('location');
+      if (response.status < 300 || response.status > 399 || location === null) return response;
+      discardBody(response);
+      const target = parseWebAddress(URL.parse(location, address)?.href, appOrigin);
+      if (!target) throw new Error('The storage redirects to an address that is not allowed.');
+      address = target.href;
+    }
+    throw new Error('The storage redirects without end.');
+  };
+}
+
 /** Brings the contents of a space's files to this computer, and keeps those that were used last. */
 export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
-  const { client, fetch, directory, space } = options;
+  const { client, appOrigin, directory, space } = options;
+  const fetch = withCheckedRedirects(options.fetch, appOrigin);
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
   const partsRemoved = removePartialDownloads(directory);
@@ -66,9 +88,8 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
     const answer = await client.call('GET', [id, 'download']);
     if (answer.kind !== 'ok') return { kind: answer.kind };
     const { url } = answer.value.body;
-    return isText(url) && /^https?:\/\//i.test(url)
-      ? { kind: 'ok', value: url }
-      : { kind: 'failed' };
+    const address = parseWebAddress(url, appOrigin);
+    return address ? { kind: 'ok', value: address.href } : { kind: 'failed' };
   }
 
   /** A copy gets its name only when it is whole, and still theirs; nothing else stays. Never fails. */

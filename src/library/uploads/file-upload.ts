@@ -36,6 +36,7 @@ export interface FileUpload {
 export interface FileUploadServices {
   readonly client: Pick<MyFilesClient, 'owner' | 'call' | 'list' | 'remove'>;
   readonly put: StoragePut;
+  readonly appOrigin: string;
   readonly log: Log;
 }
 
@@ -86,7 +87,7 @@ const failed = (failure: UploadFailure) => new Stopped({ kind: 'failed', failure
 
 /** Brings one file into the space: begun with the server, sent to the storage, completed. */
 export async function runFileUpload(
-  { client, put, log }: FileUploadServices,
+  { client, put, appOrigin, log }: FileUploadServices,
   { upload, isOwner, maxFileBytes, signal, show }: FileUploadRun,
 ): Promise<UploadOutcome> {
   const isWanted = () => !signal.aborted && isOwner();
@@ -139,7 +140,7 @@ export async function runFileUpload(
       throw failed('upload-choice-unsupported');
     }
     const file = myFileNodeOfPending(body.file);
-    const address = presignedOf(body.upload, content.bytes.length);
+    const address = presignedOf(body.upload, content.bytes.length, appOrigin);
     if (!file || !address) throw failed('failed');
     if (keepsName && file.name !== name) {
       await release(file.id, 'name-conflict');

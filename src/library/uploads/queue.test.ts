@@ -100,6 +100,7 @@ function startQueue(t: TestContext, script: Script = {}) {
         return { kind: 'ok', value: null };
       },
     },
+    appOrigin: 'https://app.test',
     put,
     log: (line) => log.push(line),
     push: (snapshot) => pushes.push(snapshot),
@@ -391,6 +392,17 @@ test('a server that would choose another name by itself gets no file', async (t)
     assert.deepEqual(space.states(), [`a.txt ${failure}`]);
     assert.deepEqual(space.asked, ['begin a.txt', 'DELETE f1']);
   }
+});
+
+test('sends no file to another program on this computer', async (t) => {
+  const local = (answer: Fields) => ({
+    ...answer,
+    upload: { ...Object(answer.upload), url: 'http://127.0.0.1:8080/f1' },
+  });
+  const space = startQueue(t, { begin: [local] });
+  space.queue.add([space.at('a.txt')], null);
+  await space.ended();
+  assert.deepEqual([...space.states(), ...space.asked], ['a.txt failed', 'begin a.txt']);
 });
 
 test('a letter that macOS writes as two is one to everybody else', async (t) => {

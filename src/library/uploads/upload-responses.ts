@@ -1,3 +1,4 @@
+import { parseWebAddress } from '../../account/index.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
 import { isSha256 } from '../../common/sha256.ts';
 import type { MyFilesCallAnswer } from '../contracts.ts';
@@ -41,11 +42,15 @@ export function myFileNodeOfPending(value: unknown): MyFileNode | undefined {
 }
 
 /** Nothing for an address that would not take these bytes in one PUT. */
-export function presignedOf(value: unknown, byteSize: number): PresignedUpload | undefined {
+export function presignedOf(
+  value: unknown,
+  byteSize: number,
+  appOrigin: string,
+): PresignedUpload | undefined {
   if (!isRecord(value)) return undefined;
   const { url, method = 'PUT', headers, expiresAt } = value;
-  const isWebAddress = isText(url) && /^https?:$/.test(URL.parse(url)?.protocol ?? '');
-  if (!isWebAddress || method !== 'PUT' || !isTextRecord(headers)) return undefined;
+  const address = parseWebAddress(url, appOrigin);
+  if (!address || method !== 'PUT' || !isTextRecord(headers)) return undefined;
   const named = new Map(
     Object.entries(headers).map(([name, text]) => [name.toLowerCase(), text] as const),
   );
@@ -54,7 +59,7 @@ export function presignedOf(value: unknown, byteSize: number): PresignedUpload |
     return undefined;
   }
   const expiry = isText(expiresAt) ? Date.parse(expiresAt) : Number.NaN;
-  return { url, headers, expiresAt: Number.isNaN(expiry) ? undefined : expiry };
+  return { url: address.href, headers, expiresAt: Number.isNaN(expiry) ? undefined : expiry };
 }
 
 function isTextRecord(value: unknown): value is Readonly<Record<string, string>> {
