@@ -49,7 +49,7 @@ export function renderMenu(
   function render(entry: MenuEntry): HTMLElement {
     if (entry === 'separator') return createElement('hr');
     const label = createElement('span', { textContent: entry.label });
-    if (entry.kind === 'section') return createElement('h2', {}, label);
+    if (entry.kind === 'section') return createElement('h2', { ariaHidden: 'true' }, label);
     if (entry.kind === 'zoom') {
       return createElement('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
     }
@@ -70,7 +70,16 @@ export function renderMenu(
     return item;
   }
 
-  menu.append(...entries.map(render));
+  // Screen readers accept no headings in a menu, but groups with a name.
+  let parent = menu;
+  for (const entry of entries) {
+    if (entry === 'separator') parent = menu;
+    else if (entry.kind === 'section') {
+      parent = createElement('div', { role: 'group', ariaLabel: entry.label });
+      menu.append(parent);
+    }
+    parent.append(render(entry));
+  }
   return {
     showZoom,
     // Not by `disabled`: the one that has the keyboard would lose it to nobody.
