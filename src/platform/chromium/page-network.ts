@@ -73,13 +73,13 @@ export function createPageNetwork(
 
     if (INTERNAL_ORIGINS.includes(origin ?? '')) {
       const mayRead = isOwnLoad || !isDocument;
-      const isFile = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
-      if (!isFile) return refuse();
+      const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
+      if (!file) return refuse();
       session.tell('Fetch.fulfillRequest', {
         requestId,
         responseCode: 200,
-        responseHeaders: [{ name: 'content-type', value: isFile.type }],
-        body: isFile.content.toString('base64'),
+        responseHeaders: [{ name: 'content-type', value: file.type }],
+        body: file.content.toString('base64'),
       });
     } else if (!isPageLoad || isOwnLoad || !isPrevented(request.url)) {
       session.tell('Fetch.continueRequest', { requestId });
