@@ -53,11 +53,10 @@ export function createPageNetwork(
     if (status !== undefined || failure !== undefined) {
       // A link of the page must not lead to an error or to a mere file, because there is no way
       // back.
-      const isByPage = isPageLoad && requestId !== expected && !isDownload(request);
       const hasFailed = status === undefined || status >= 400;
       const isFile =
         status === 200 && request.method === 'GET' && isShownFile(paused.responseHeaders ?? []);
-      if (!isByPage || !(hasFailed || isFile)) {
+      if (isDownload(request) || !(hasFailed || isFile)) {
         session.tell('Fetch.continueRequest', { requestId });
         return;
       }
@@ -82,7 +81,9 @@ export function createPageNetwork(
         body: file.content.toString('base64'),
       });
     } else if (!isPageLoad || isOwnLoad || !isPrevented(request.url)) {
-      session.tell('Fetch.continueRequest', { requestId });
+      // Only a navigation by the page needs a check of its response, which delays the page.
+      const interceptResponse = isPageLoad && !isOwnLoad;
+      session.tell('Fetch.continueRequest', { requestId, interceptResponse });
     } else refuse();
 
     /** Keeps the current page as it is. */
@@ -108,7 +109,6 @@ export function createPageNetwork(
       return view.session.send('Fetch.enable', {
         patterns: [
           { urlPattern: '*', resourceType: 'Document' },
-          { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' },
           { urlPattern: `*${TEMPORARY_URL_PATH}*` },
           ...INTERNAL_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],

@@ -96,8 +96,10 @@ export function createPage(options: PageOptions): OwnedPage {
       if (url === address) {
         setNotificationPermission(address);
         // Errors here mean that the window is being closed, and then the load fails, too.
-        await view.call('keepCookies', new URL(url).origin).catch(() => {});
-        await removeServiceWorkers(view.session, url).catch(() => {});
+        await Promise.allSettled([
+          view.call('keepCookies', new URL(url).origin),
+          removeServiceWorkers(view.session, url),
+        ]);
       }
       return url;
     },
