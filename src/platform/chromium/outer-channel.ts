@@ -61,8 +61,10 @@ export interface PageDialog {
 export interface OuterOperations {
   /** Gives the page the size that the window will have when it appears. */
   prepare(placement: Placement): void;
-  /** Moves the window to its position on the screen. It already has its size. */
-  appear(): Promise<void>;
+  /** Lets the page fill the window, which has its final size by now. Resolves when that was drawn. */
+  fillWindow(): Promise<void>;
+  /** Moves the window to its position on the screen. */
+  appear(): void;
   /** Sends the window's state once more. */
   tellWindow(): void;
   setColors(look: WindowColors): void;

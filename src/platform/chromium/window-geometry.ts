@@ -106,7 +106,10 @@ export function createWindowGeometry({
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
     // A screenshot is only taken after the window was drawn.
     const clip = { x: 0, y: 0, width: 1, height: 1, scale: 1 };
-    const drawn = outerPage.send('Page.captureScreenshot', { clip }).catch(() => {});
+    const drawn = Promise.allSettled([
+      outerPage.send('Page.captureScreenshot', { clip }),
+      call('fillWindow'),
+    ]);
     await Promise.race([drawn, sleep(DRAWING_TIMEOUT_MS, undefined, { ref: false })]);
     await call('appear');
   }

@@ -22,21 +22,26 @@ const EVENT_TIMEOUT_MS = 400;
 let placement: Placement | undefined;
 let appeared = false;
 
-export const windowOperations: Pick<OuterOperations, 'prepare' | 'appear' | 'tellWindow'> = {
+export const windowOperations: Pick<
+  OuterOperations,
+  'prepare' | 'fillWindow' | 'appear' | 'tellWindow'
+> = {
   prepare(newPlacement) {
     placement = newPlacement;
     document.body.style.width = `${newPlacement.width}px`;
     document.body.style.height = `${newPlacement.height}px`;
   },
-  async appear() {
+  async fillWindow() {
+    document.body.style.width = '';
+    document.body.style.height = '';
+    if (placement && outerWidth !== placement.width) await resized();
+    await nextFrame();
+    await nextFrame();
+  },
+  appear() {
     if (!placement) return;
     const { width, height, position } = placement;
     appeared = true;
-    document.body.style.width = '';
-    document.body.style.height = '';
-    if (outerWidth !== width) await resized();
-    await nextFrame();
-    await nextFrame();
     if (position) moveTo(position.x, position.y);
     else moveTo((screen.availWidth - width) / 2, (screen.availHeight - height) / 2);
   },
