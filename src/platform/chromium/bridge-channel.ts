@@ -50,7 +50,7 @@ export interface ContextTarget {
   readonly link: string | undefined;
   /** True for a selection that is neither blank nor in a password field. */
   readonly hasSelection: boolean;
-  /** Where in the page there is a picture. */
+  /** Position of a picture under the pointer, relative to the page. */
   readonly image: { readonly x: number; readonly y: number } | undefined;
   readonly editable: boolean;
   readonly can: Readonly<Record<EditAction, boolean>>;

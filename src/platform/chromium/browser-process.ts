@@ -13,7 +13,7 @@ import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { removeDesktopIcon } from './desktop-icon.ts';
 import { prepareFirstWindow } from './first-window.ts';
-import { endOtherBrowsers, recordBrowserProcess } from './orphaned-browser.ts';
+import { endOtherBrowsers, recordBrowserProcess } from './other-browsers.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
 import { removeForeignLock } from './profile-lock.ts';
@@ -34,7 +34,7 @@ export interface BrowserProcessOptions {
 
 export interface BrowserProcess {
   readonly connection: ProtocolConnection;
-  /** Fires when the process has ended, whoever ended it. */
+  /** Fires when the process has ended, for any reason. */
   readonly ended: AbortSignal;
   onGraphicsLost(listener: (loss: ProcessLoss) => void): Unsubscribe;
   /** Calls the listener when the browser has replaced its crashed network process. */

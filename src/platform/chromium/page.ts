@@ -114,7 +114,7 @@ export function createPage(options: PageOptions): OwnedPage {
     isStaying: () => !navigation.leaving(),
     takesKeyboard: () => true,
     onChanged() {
-      // A page that waits for the user loads no further, and the program must not wait with it.
+      // The page does not continue loading while it waits for the user, so the load ends here.
       if (dialogs.open()) navigation.settle();
     },
   });
@@ -190,8 +190,7 @@ export function createPage(options: PageOptions): OwnedPage {
     const { session, frameId } = view;
     dialogs.follow(view);
     session.on('Page.frameNavigated', ({ frame }) => {
-      // Also while the page is still loading: an image that never arrives must not open it to such
-      // moves.
+      // Checked while the page is still loading, too, because some pages never finish loading.
       if (frame.id !== frameId || navigation.leaving()) return;
       const { url, unreachableUrl } = frame;
       // A frame can replace the page after a click. Addresses that need no network, such as

@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { endOtherBrowsers, recordBrowserProcess } from './orphaned-browser.ts';
+import { endOtherBrowsers, recordBrowserProcess } from './other-browsers.ts';
 
 test('ends browsers that a killed app or a desktop icon left on the profile, and no other program', async (t) => {
   const profile = mkdtempSync(join(tmpdir(), 'orvane-profile-'));

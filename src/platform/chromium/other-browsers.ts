@@ -39,7 +39,7 @@ export async function endOtherBrowsers(
   const recorded = readRecord(profileDirectory);
   const locking = lockingProcess(profileDirectory);
   const isForeign = locking !== undefined && locking !== recorded;
-  // Nothing tells this one that it should end.
+  // A foreign browser does not end by itself.
   if (isForeign && (await usesProfile(locking, profileDirectory))) endProcess(locking, 'SIGTERM');
   await Promise.all(
     [recorded, ...(isForeign ? [locking] : [])].map((id) =>
