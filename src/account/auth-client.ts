@@ -228,7 +228,8 @@ function parseFlow(response: AuthResponse): DesktopLoginFlow {
 }
 
 /**
- * The state in the body counts before the HTTP status, because a response 429 may say "pending".
+ * Parses the response to a poll. The state in the body counts before the HTTP status, because a
+ * response 429 may say "pending".
  */
 function parsePoll(response: AuthResponse): DesktopLoginPoll {
   const members = parseJsonObject(response.body) ?? {};
@@ -305,8 +306,8 @@ function parseSuccess(response: AuthResponse): Readonly<Record<string, unknown>>
 }
 
 /**
- * If the response lacks the server's own error format, something between here and the server may
- * have sent it.
+ * Converts a response to an error. If it lacks the auth server's error format, something between
+ * here and the server may have sent it.
  */
 function errorOf(response: AuthResponse): OrvaneAuthError {
   const error = parseJsonObject(response.body)?.error;

@@ -100,7 +100,7 @@ export function createAuthStore(
     return parseAuthRecord(record ?? {});
   }
 
-  /** Earlier versions did not encrypt the file. It is used as it is until it can be encrypted. */
+  /** Reads a file of an earlier version, which did not encrypt it, and encrypts it if possible. */
   function readCleartext(file: Readonly<Record<string, unknown>>): AuthRecord {
     const record = parseAuthRecord(file);
     const problem = 'auth.json is still cleartext';

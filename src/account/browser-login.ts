@@ -173,7 +173,10 @@ async function redeemCode(
   }
 }
 
-/** The account must belong to exactly one organization, because the app never chooses one. */
+/**
+ * Binds the session to the user's organization. There must be exactly one, because the app never
+ * chooses.
+ */
 async function bindOrganization(
   login: BrowserLogin,
   { accessToken, refreshToken }: TokenSet,

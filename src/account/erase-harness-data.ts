@@ -66,7 +66,7 @@ async function renameIfPossible(path: string, newPath: string): Promise<void> {
   await rename(path, newPath).catch(() => undefined);
 }
 
-/** The user may have moved the home to another disk. Its copies are next to it there. */
+/** Deletes a home. If the user has moved it to another disk, also deletes its copies there. */
 async function eraseHome(path: string): Promise<void> {
   const isLink = (await unlessMissing(lstat(path)))?.isSymbolicLink();
   const target = isLink && (await unlessMissing(realpath(path)));

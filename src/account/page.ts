@@ -8,12 +8,12 @@ import {
   sessionRequests,
 } from './channels.ts';
 
-/** The page global `ravkLogin`. */
+/** Creates the page global `ravkLogin`. */
 export function createLoginBridge(channel: PageChannel) {
   return Object.freeze(createRequestMethods(channel, loginRequests));
 }
 
-/** The page global `ravkSession`. */
+/** Creates the page global `ravkSession`. */
 export function createSessionBridge(channel: PageChannel) {
   return Object.freeze({
     ...createRequestMethods(channel, sessionRequests),
@@ -21,12 +21,12 @@ export function createSessionBridge(channel: PageChannel) {
   });
 }
 
-/** The page global `ravkGatewayStatus`. */
+/** Creates the page global `ravkGatewayStatus`. */
 export function createGatewayStatusBridge(channel: PageChannel) {
   return Object.freeze(createRequestMethods(channel, gatewayStatusRequests));
 }
 
-/** The page global `ravkCreditUsage`. */
+/** Creates the page global `ravkCreditUsage`. */
 export function createCreditUsageBridge(channel: PageChannel) {
   return Object.freeze({
     ...createRequestMethods(channel, creditUsageRequests),

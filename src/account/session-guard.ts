@@ -45,8 +45,8 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   }
 
   /**
-   * Returning to the sign-in page lasts until the next sign-in. The loop covers a session that ends
-   * at that very moment.
+   * Returns to the sign-in page, which lasts until the next sign-in. The loop covers a session that
+   * ends at that very moment.
    */
   async function leaveApp(first: SignedOutReason): Promise<void> {
     for (let reason: SignedOutReason | undefined = first; reason; reason = endReason()) {

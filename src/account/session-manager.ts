@@ -170,7 +170,7 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     }
   }
 
-  /** If a newer sign-in has begun, the state belongs to that one. */
+  /** Resets the state after a sign-in, unless a newer one has begun. */
   function handleLoginEnd(login: Login): void {
     if (newestLogin !== login) return;
     newestLogin = undefined;
@@ -208,8 +208,8 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
   }
 
   /**
-   * If the server could not name the user during sign-in, asks again. Connectors, databases and
-   * rules need the user's id.
+   * Asks for the user again if the server could not name them during sign-in. Connectors, databases
+   * and rules need the user's id.
    */
   async function fetchUser(accessToken: string): Promise<void> {
     if (now() < nextProfileAt) return;
@@ -221,7 +221,10 @@ export function createSessionManager(options: SessionManagerOptions): SessionMan
     current.set(signedIn(record.read()));
   }
 
-  /** All callers share one running renewal, but never that of another session. */
+  /**
+   * Renews the access token. All callers share one running renewal, but never that of another
+   * session.
+   */
   function renewOnce(refreshToken: string): Promise<string | null> {
     if (renewal?.generation !== generation) {
       const renewed = track(renew(refreshToken)).finally(() => {
@@ -335,8 +338,8 @@ interface Renewal {
 }
 
 /**
- * If a new flow seems to have expired already, the clock of this computer is wrong. The server ends
- * the flow in time.
+ * Returns when to stop waiting for the browser. If the flow seems to have expired already, the
+ * clock of this computer is wrong, and the server will end the flow in time.
  */
 function deadlineOf({ expiresAt }: DesktopLoginFlow, now: number): number {
   const longest = now + LOGIN_TIMEOUT_MS;

@@ -10,7 +10,10 @@ export interface SessionRecord {
   read(): AuthRecord;
   /** Replaces the stored session. Throws if the new one could not be stored. */
   replace(session: Required<AuthRecord>): void;
-  /** Never throws, because the former refresh token is already invalid. */
+  /**
+   * Merges the changes into the session. Never throws, because a former refresh token is already
+   * invalid.
+   */
   change(changes: AuthRecord): void;
   clear(): void;
 }

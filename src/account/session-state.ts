@@ -59,7 +59,10 @@ function keepsSignal(before: SessionState, after: NextSessionState): boolean {
   );
 }
 
-/** After sign-in, the server may name the user or the workspace only later. */
+/**
+ * Returns true for a value that was unknown before, because the server may name the user or the
+ * workspace only after sign-in.
+ */
 function isSameOrNewlyKnown(before: string | undefined, after: string | undefined): boolean {
   return before === undefined || before === after;
 }

@@ -17,7 +17,10 @@ export interface SignInWall {
   readonly admitted: boolean;
   admit(): void;
   raise(): void;
-  /** `door` describes what the caller wants to do, such as "start Harness". */
+  /**
+   * Returns whether the caller may continue. `door` describes what it wants to do, such as "start
+   * Harness".
+   */
   allows(door: string, pass?: SignInWallPass): boolean;
 }
 

@@ -142,7 +142,10 @@ export interface SignOutSteps {
 export type SignOutResult =
   { readonly kind: 'cancelled' } | { readonly kind: 'signed-out'; readonly erased: boolean };
 
-/** If a step fails, the next ones still run, because the user wants to be signed out. */
+/**
+ * Runs the steps of a sign-out. If one fails, the next ones still run, because the user wants to be
+ * signed out.
+ */
 export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
   const request = await steps.confirm();
   if (request === 'cancel') return { kind: 'cancelled' };
@@ -179,7 +182,10 @@ function signOutConfirmation(language: Language): MessageOptions {
   return { title, message, detail, buttons, defaultIndex: CONFIRM, cancelIndex: CANCEL };
 }
 
-/** The Return key cancels here, because erased data cannot be restored. */
+/**
+ * Creates the question before erasing. The Return key cancels, because erased data cannot be
+ * restored.
+ */
 function eraseLocalDataConfirmation(language: Language, harnessHome: string): MessageOptions {
   const texts = textsIn(eraseTexts, language);
   const paragraphs = [texts.whatIsDeleted, texts.noWayBack, texts.nextSignIn];

@@ -16,7 +16,7 @@ export type WorkspaceCheck =
   /** There is no usable response: the server is unreachable, slow or broken. */
   | { readonly kind: 'failed'; readonly message: string };
 
-/** Never rejects. */
+/** Asks the app server whether the account belongs to a workspace. Never rejects. */
 export async function checkWorkspace(options: {
   readonly appOrigin: string;
   readonly accessToken: string;
@@ -61,7 +61,10 @@ export function keepWorkspaceAnswer(
   if (!requestedIn.signal.aborted) session.rememberWorkspace(check.slug, check.name);
 }
 
-/** The kind in the body counts, whatever the status. Without one, the status counts. */
+/**
+ * Parses the response. The kind in its body counts, whatever the status. Without one, the status
+ * counts.
+ */
 function parseResponse(status: number, body: string, url: string): WorkspaceCheck {
   const response = parseJsonObject(body);
   switch (response?.kind) {

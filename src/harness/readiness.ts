@@ -37,7 +37,10 @@ export async function waitUntilReady(options: ReadinessOptions): Promise<boolean
   return false;
 }
 
-/** A redirect or a status 4xx proves that the harness serves requests. A status 5xx does not. */
+/**
+ * Returns true if the harness serves requests. A redirect or a status 4xx proves that, but not a
+ * status 5xx.
+ */
 function isHarnessStartupProbeHealthy(status: number | undefined): boolean {
   return status !== undefined && status >= 200 && status < 500;
 }

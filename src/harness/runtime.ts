@@ -245,9 +245,7 @@ export class HarnessRuntime {
     }
   }
 
-  /**
-   * Another program may take the port just before the harness does. Then one other port is tried.
-   */
+  /** Starts the harness. If another program takes its port just before, tries one other port. */
   async #startOnFreePort(
     signal: AbortSignal,
     spawn: (port: number) => RunningHarness | undefined,
@@ -423,7 +421,10 @@ export class HarnessRuntime {
     this.note('[desktop] Harness announced its endpoint; probing until it answers');
   }
 
-  /** A harness that could not start may keep running, and would keep the user waiting. */
+  /**
+   * Ends a harness that has reported that it could not start. It might keep running and keep the
+   * user waiting.
+   */
   #rejectFailedEntry(): void {
     const cause = extractRavkEntryFailureCause(this.#log.tail());
     if (!this.#child || cause === undefined || this.#triesOtherPort(this.#child, cause)) return;

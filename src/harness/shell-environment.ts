@@ -138,8 +138,8 @@ export function parseEnvOutput(output: string, lineEnd: string | RegExp): Enviro
 }
 
 /**
- * The console damages characters that its code page lacks. Replaces such values by the app's own
- * copy.
+ * Replaces values that the console has damaged, because its code page lacks a character, by the
+ * app's own copy.
  */
 export function withoutUndecodableValues(
   captured: EnvironmentVariables,

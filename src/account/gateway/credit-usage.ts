@@ -8,7 +8,7 @@ import type { SessionManager } from '../session.ts';
 
 /** Reads the user's credit usage of the current month, directly from the gateway. */
 export interface CreditUsageReader {
-  /** Never rejects. If a read is already running, returns its result. */
+  /** Returns the credit usage. If a read is already running, returns its result. Never rejects. */
   read(): Promise<CreditUsage>;
 }
 

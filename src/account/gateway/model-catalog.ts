@@ -111,7 +111,7 @@ export function toModelCatalog(body: unknown): readonly ModelProfile[] {
   );
 }
 
-/** Such a model only reads images for a tool, and cannot hold a conversation. */
+/** Returns true if the model only reads images for a tool, and cannot hold a conversation. */
 function isRecognitionOnly(purposes: unknown): boolean {
   if (!Array.isArray(purposes)) return false;
   const texts = purposes.filter((purpose) => typeof purpose === 'string');

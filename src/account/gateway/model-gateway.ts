@@ -6,7 +6,7 @@ import { type StartGatewayBrokerOptions, startGatewayBroker } from './start-brok
 
 /** Owns the broker, and knows whether the running harness has the current models. */
 export interface ModelGateway {
-  /** How the last attempt to get the models ended. Undefined if no broker is running. */
+  /** Returns how the last attempt to get the models ended. Undefined if no broker is running. */
   catalogOutcome(): CatalogOutcome | undefined;
   /** Gets the signed-in user's models. Starts the broker if necessary. Never rejects. */
   refreshCatalog(): Promise<void>;

@@ -71,7 +71,10 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     sendBrokerError(response, code, locale(), detail);
   };
 
-  /** A separate function, so that the request's body can be freed while the response continues. */
+  /**
+   * Sends the request to the gateway. A separate function, so that the request's body can be freed
+   * while the response continues.
+   */
   async function ask(): Promise<IncomingMessage | undefined> {
     const body = method === 'POST' ? await readBody(request, { maxBytes: route.maxBodyBytes }) : [];
     if (typeof body === 'string') return refuse('request_too_large');

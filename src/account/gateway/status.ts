@@ -7,7 +7,10 @@ import type { ModelGateway } from './model-gateway.ts';
 /** Tells the agent's page whether there are models, and tries again at the user's request. */
 export interface GatewayStatusService {
   read(): GatewayStatus;
-  /** Never rejects. If a retry is already running, returns its result. */
+  /**
+   * Gets the models again, and restarts the harness if it needs them. If a retry is already
+   * running, returns its result. Never rejects.
+   */
   retry(): Promise<GatewayRetryResult>;
 }
 
@@ -67,7 +70,7 @@ export function createGatewayStatusService(options: GatewayStatusOptions): Gatew
   });
 }
 
-/** If there is no outcome, no broker is running. */
+/** Converts the outcome for pages. It is undefined if no broker is running. */
 function gatewayStatusFromCatalog(outcome: CatalogOutcome | undefined): GatewayStatus {
   switch (outcome?.kind) {
     case 'ok':

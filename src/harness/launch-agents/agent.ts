@@ -39,8 +39,8 @@ export function createLaunchAgent(
     ...found,
   });
   /**
-   * If the service cannot be stopped, its file stays, so that somebody can find out where it comes
-   * from.
+   * Stops the service and moves its file away. If it cannot be stopped, the file stays, so that
+   * somebody can find out where the service comes from.
    */
   async function moveToQuarantine(): Promise<string> {
     await tools.stop(label);

@@ -15,7 +15,9 @@ import {
 import { type RunCommand, runCommand } from './run-command.ts';
 import { createLaunchAgentTools } from './tools.ts';
 
-/** After this many repairs, something keeps installing the agent again. */
+/**
+ * Number of repairs after which an agent is removed, because something keeps installing it again.
+ */
 const REPAIR_ESCALATION_THRESHOLD = 3;
 
 export interface LaunchAgentOptions {

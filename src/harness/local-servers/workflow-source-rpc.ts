@@ -162,7 +162,10 @@ const ROUTES = new Map<string, (sources: WorkflowSources, body: unknown) => unkn
   ],
 ]);
 
-/** Each user has separate sources in each workspace. Returns null unless both are known. */
+/**
+ * Returns an id for the user in the workspace, because sources belong to both. Null if one is
+ * unknown.
+ */
 function identityOf(state: SessionState): string | null {
   if (state.status !== 'signed-in' || !state.user?.id || !state.workspaceSlug) return null;
   return sha256Of(JSON.stringify([state.user.id, state.workspaceSlug]));

@@ -8,7 +8,7 @@ export type BackupFailureKind = 'no-space' | 'permission' | 'io' | 'unverified-b
  * Details that help the user to solve the problem. Includes the disk space if there is too little.
  */
 export interface BackupFailureFacts extends Partial<DiskSpace> {
-  /** Something at the backup's path that is not a complete backup. */
+  /** Set if there is something at the backup's path that is not a complete backup. */
   readonly backupPath?: string;
   /** File or folder of the home that cannot be read. */
   readonly unreadable?: string;

@@ -37,7 +37,7 @@ export async function readSettledBaseline(home: string): Promise<string | undefi
   return counts && isText(marker.baseline) ? marker.baseline : undefined;
 }
 
-/** Written durably, because a marker that a power cut has emptied stops every later launch. */
+/** Writes the marker durably, because one that a power cut has emptied stops every later launch. */
 export async function writeMarker(home: string, marker: PreUpgradeBackupMarker): Promise<void> {
   await mkdir(home, { recursive: true });
   await writeFileDurably(join(home, MARKER_NAME), serialize({ protocol: PROTOCOL, ...marker }));

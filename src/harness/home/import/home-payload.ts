@@ -69,7 +69,9 @@ export async function planParts(
   return parts;
 }
 
-/** Plugin names come from a file, so their paths are checked. */
+/**
+ * Returns the paths of installed plugins. Their names come from a file, so the paths are checked.
+ */
 async function pluginPaths(home: string): Promise<readonly string[]> {
   return (await communityPlugins(home)).map(({ name, external }) => {
     // The harness installs plugins from the registry again.

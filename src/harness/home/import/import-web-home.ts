@@ -112,7 +112,10 @@ async function determineSpace(
   };
 }
 
-/** Without these settings, the agent could open websites that the user has blocked. */
+/**
+ * Plans the copy of the app's own settings. Without them, the agent could open websites that the
+ * user has blocked.
+ */
 function planOwnSettings(home: string): Promise<readonly HomePart[]> {
   return planParts(home, OWN_SETTINGS, {
     ancestors: [],

@@ -45,7 +45,7 @@ function storeOf(line: string): string | undefined {
   return STORE_SETTING.exec(content(line))?.[1]?.trim();
 }
 
-/** Each line includes its line break. */
+/** Splits a text into lines, which keep their line breaks. */
 function linesOf(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+/g) ?? [];
 }

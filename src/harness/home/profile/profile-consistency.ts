@@ -23,7 +23,10 @@ export async function reportProfileConsistency(ravkHome: string, note: Log): Pro
   }
 }
 
-/** Without a manifest, nobody knows which packages should be there. */
+/**
+ * Returns what is inconsistent. Empty if there is no manifest, because the expected packages are
+ * then unknown.
+ */
 async function inspectProfileConsistency(ravkHome: string): Promise<readonly string[]> {
   const profile = await readManifest(profilePackageJsonPath(ravkHome));
   if (!profile) return [];
