@@ -4,10 +4,10 @@ import { createHarnessControl } from '../peers/harness/control.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
 
-test('the models, through the days of their gateway', async (t) => {
+test('offers the models while the gateway has problems', async (t) => {
   const { user, gateway, launch } = await startSignedInApp(t);
 
-  await t.test('an answer comes word by word', async () => {
+  await t.test('streams a reply word by word', async () => {
     await user.clicks('问点什么，或交代一件事');
     await user.types('你好');
     await user.clicks('发送');
@@ -27,7 +27,7 @@ test('the models, through the days of their gateway', async (t) => {
     gateway.play('slow', 0);
   });
 
-  await t.test('after a failure the page can ask for them again', async () => {
+  await t.test('lets the page ask for the models again after an error', async () => {
     const down = { state: 'unavailable', reason: 'unreachable' };
     const retry = () => user.evaluate('ravkGatewayStatus.retry()');
     gateway.play('web-page');
@@ -44,7 +44,7 @@ test('the models, through the days of their gateway', async (t) => {
     await until('a harness with models', () => launch().processId !== second);
   });
 
-  await t.test('a person reads in their own language why there is no answer', async () => {
+  await t.test('tells the user in their language why there is no reply', async () => {
     await user.clicks('问点什么，或交代一件事');
     await user.evaluate('void ravkCreditUsage.onChanged(() => { globalThis.spent = true; })');
     gateway.play('rate_limit_exceeded', 1);
@@ -54,7 +54,7 @@ test('the models, through the days of their gateway', async (t) => {
     await eventually(async () => (await user.evaluate('globalThis.spent')) === true);
     const percent = 'ravkCreditUsage.read().then(({ percent }) => percent)';
     assert.equal(await user.evaluate(percent), 41);
-    // Nothing to read: the token is renewed.
+    // The user notices nothing of this error, because the token is renewed.
     gateway.play('invalid_token', 1);
     await user.clicks('再问一次');
     await user.sees('12 × 7 is 84.');

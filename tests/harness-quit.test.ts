@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('at whatever moment the app ends, nothing of it stays behind', async (t) => {
+test('leaves no process behind, whenever the app ends', async (t) => {
   const { user, launch, harnessPlays, start, quit, ended, kill, processes } =
     await startSignedInApp(t);
   await quit();
@@ -22,7 +22,7 @@ test('at whatever moment the app ends, nothing of it stays behind', async (t) =>
   assert.equal(await ended(), 0);
   await quit();
 
-  // Killed, the app cannot end anything itself.
+  // A killed app cannot end anything itself.
   harnessPlays('ignore-sigterm');
   start();
   await user.sees(SIGNED_IN_TEXT);

@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 
-test('the agent reaches the files and databases of whoever is signed in, and nobody else does', async (t) => {
+test('offers files and databases of the signed-in user to the agent, and to nobody else', async (t) => {
   const { user, launch, directory, log } = await startSignedInApp(t);
   const { environment } = launch();
   const harness = createHarnessControl(launch());
@@ -25,11 +25,15 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
     assert.equal(refusal.status, status);
   }
 
-  /** As the harness asks; the answer is a record. */
+  /** Sends a request as the harness does. Returns the response's JSON object and its status. */
   async function sources(route: string, body: object, headers: Record<string, string> = {}) {
     const path = `/v1/workflow-sources/${route}`;
     const { status, chunks } = await harness.call({
-      ...{ server: 'WORKFLOW_SOURCES', method: 'POST', path, body, headers },
+      server: 'WORKFLOW_SOURCES',
+      method: 'POST',
+      path,
+      body,
+      headers,
     });
     return { status, ...JSON.parse(chunks.map(({ text }) => text).join('')) };
   }
@@ -52,7 +56,7 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
 
   await user.clicks('退出登录');
   await user.sees('确定退出登录？');
-  // The harness itself ends with the sign-out, so another one waits.
+  // The harness is stopped by the sign-out, so this request comes from the test.
   const { RAVK_WORKFLOW_SOURCES_PORT, RAVK_WORKFLOW_SOURCES_TOKEN } = environment;
   const waiting = fetch(
     `http://127.0.0.1:${RAVK_WORKFLOW_SOURCES_PORT}/v1/workflow-sources/state`,
@@ -66,8 +70,9 @@ test('the agent reaches the files and databases of whoever is signed in, and nob
   assert.deepEqual(await (await waiting).json(), { identity: null, version: version + 1 });
 });
 
-test('the agent works also when a server that it can do without does not start', async (t) => {
-  // Every stack also holds this text, as the address of its module; the pattern must not match itself.
+test('starts the agent although an optional server does not start', async (t) => {
+  // Every stack also contains this code, as the address of its module. The pattern must not match
+  // itself.
   const failing = `
     import { Server } from 'node:net';
     const { listen } = Server.prototype;

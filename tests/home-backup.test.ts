@@ -17,7 +17,7 @@ import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 import { signedInData } from './support/signed-in-data.ts';
 import { until } from './support/until.ts';
 
-test('the agent starts in an older home only once that is copied aside whole', async (t) => {
+test('starts the agent in an older home only after a complete backup', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' }, await signedInData());
   const { user } = app;
   const home = join(app.directory, 'harness');
@@ -32,7 +32,7 @@ test('the agent starts in an older home only once that is copied aside whole', a
   write(join(home, 'profiles/web/node_modules/left'));
   symlinkSync('/nowhere', join(home, 'link'));
 
-  // An app that was killed has left half a copy, and somebody's folder stands where the whole belongs.
+  // A killed app has left an unfinished backup, and a folder of the user blocks the path.
   write(join(`${backup}.partial`, 'half'));
   mkdirSync(backup);
   app.start();
@@ -47,7 +47,7 @@ test('the agent starts in an older home only once that is copied aside whole', a
     assert.equal(existsSync(join(backup, left)), false, left);
   }
 
-  // The page can tell that the automations wait for the next start, and show the log that says why.
+  // The page can tell that automations wait for the next start, and show the log with the reason.
   const notice = () => user.evaluate('ravkDesktop.automationMigration.notice()');
   assert.deepEqual(await notice(), { retryPending: true });
   await user.evaluate('ravkDesktop.automationMigration.showLog()');

@@ -6,7 +6,7 @@ import { prepareApp } from './support/app.ts';
 import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-test('neither lost servers nor a locked key store cost a person the session', async (t) => {
+test('keeps the session although servers do not respond or the keychain is locked', async (t) => {
   const app = await prepareApp(t);
   const { user, authServer, appServer, gateway } = app;
   authServer.play('token-59-seconds');
@@ -30,7 +30,8 @@ test('neither lost servers nor a locked key store cost a person the session', as
     await app.quit();
     return waiting;
   }
-  // Nobody looks at nothing while the app waits for them; a very busy machine may be slower once.
+  // The window must appear before the app has stopped waiting. On a very busy machine, this may
+  // fail once.
   assert.ok((await seesWhileTheyAreSilent()) || (await seesWhileTheyAreSilent()));
   for (const server of silent) server.play('silent', 0);
 
@@ -43,7 +44,7 @@ test('neither lost servers nor a locked key store cost a person the session', as
   await user.sees('系统密钥链已锁定或不可用');
   assert.deepEqual(app.desktop.calls.slice(opened), []);
   await app.quit();
-  assert.ok(existsSync(files), 'Whoever cannot be recognised keeps their files.');
+  assert.ok(existsSync(files), 'the files of an unknown user must stay');
   rmSync(key, { recursive: true });
   renameSync(`${key}.away`, key);
 

@@ -8,7 +8,7 @@ import { until } from './support/until.ts';
 
 const EXPIRED = '登录状态已失效，需要重新登录';
 
-test('a person whose session was revoked learns so at work and at the start, and no agent stays', async (t) => {
+test('returns to the sign-in page when a session is revoked, and leaves no agent running', async (t) => {
   const app = await prepareApp(t);
   const { user, authServer, gateway } = app;
   const agents = () => app.processes().filter(({ commandLine }) => commandLine.includes('ravk.js'));
@@ -20,7 +20,7 @@ test('a person whose session was revoked learns so at work and at the start, and
     await user.sees(seen);
   }
 
-  // Until then every token is to be renewed at once, whoever in the app asks for it first.
+  // Before that, every token must be renewed immediately, whoever uses it first.
   function revoke() {
     authServer.play('token-59-seconds', 0);
     authServer.play('invalid-grant');
@@ -36,7 +36,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   await user.sees(EXPIRED);
   assert.deepEqual(agents(), []);
 
-  // Neither does anybody wait for an agent that takes its time.
+  // A revoked session is also noticed while the agent is still starting.
   const home = join(app.directory, 'harness');
   setScenarios(home, 'record no-launch-line');
   await signIn('正在启动');
@@ -50,7 +50,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   assert.deepEqual(agents(), []);
   setScenarios(home, '');
 
-  // Refused only at the second request, when the start goes on already.
+  // The refusal comes only with the second request, while the start continues.
   await signIn();
   await app.quit();
   authServer.play('token-unavailable', 1);
@@ -59,7 +59,7 @@ test('a person whose session was revoked learns so at work and at the start, and
   await user.sees(EXPIRED);
   assert.deepEqual(agents(), []);
 
-  // After such a start the end of a session is noticed as ever.
+  // After such a start, the end of a session is noticed as usual.
   await signIn();
   await user.clicks('问点什么，或交代一件事');
   await user.types('你好');

@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 
-test('who leaves takes along what they want, also while the server is silent', async (t) => {
+test('signs out or erases everything, even while the auth server is silent', async (t) => {
   const work = await startSignedInApp(t);
   const { user, authServer, gateway, directory, approveSignIn, launch, start, quit } = work;
   const isSignedIn = () => existsSync(join(directory, 'auth.json'));
   const harnessFolders = () => readdirSync(directory).filter((name) => name.startsWith('harness'));
   authServer.play('revoke-silent');
 
-  await t.test('a sign-out leaves the conversations, and nothing of the account', async () => {
+  await t.test('keeps the conversations at sign-out, but nothing of the account', async () => {
     const { RAVK_GATEWAY_BROKER_PORT: port, RAVK_GATEWAY_BROKER_TOKEN: token } =
       launch().environment;
     await user.clicks('退出登录');
@@ -28,13 +28,13 @@ test('who leaves takes along what they want, also while the server is silent', a
     const tokens = gateway.requests.slice(before).map(({ headers }) => headers.authorization);
     assert.ok(tokens.length > 0 && tokens.every((sent) => sent?.startsWith('Bearer jonas.')));
 
-    // A program that the former person's agent has left behind.
+    // A program that the former user's agent has left running.
     const headers = { authorization: `Bearer ${token}` };
     const answer = await fetch(`http://127.0.0.1:${port}/v1/models`, { headers });
     assert.equal(answer.headers.get('x-zavro-error-code'), 'invalid_broker_token');
   });
 
-  await t.test('what was erased stays erased, whatever the page still stores', async () => {
+  await t.test('keeps erased data erased, whatever the page still stores', async () => {
     for (const copy of ['pre-0.1.0', 'import-tmp', 'import-discarded-1']) {
       mkdirSync(join(directory, `harness.${copy}`, 'sessions'), { recursive: true });
     }

@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
 
-test('a person whose account cannot be used here is told why, and stays signed out', async (t) => {
+test('tells users whose account cannot be used here why, and keeps them signed out', async (t) => {
   const app = await prepareApp(t);
   const { user, authServer, appServer } = app;
   app.start();
@@ -29,7 +29,7 @@ test('a person whose account cannot be used here is told why, and stays signed o
     () => authServer.requests.filter(({ path }) => path.endsWith('/revoke')).length === 5,
   );
 
-  // A server that says nothing of the account keeps nobody out.
+  // If the workspace check fails for other reasons, the user may still sign in.
   appServer.play('unavailable');
   await user.clicks(button);
   await app.approveSignIn('mei');

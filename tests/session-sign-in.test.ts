@@ -7,10 +7,10 @@ import { prepareApp } from './support/app.ts';
 import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-/** As the stand-in servers issue them: to whom, for what, and a random part. */
+/** Access tokens of the stand-in server consist of the user, the purpose and a random part. */
 const TOKEN = /\bmei\.[\w.-]+\.[\da-f-]{36}/;
 
-test('the app asks calmly until the person is through, and shows the tokens to nobody', async (t) => {
+test('polls slowly until the user has signed in, and shows the tokens to no page and no file', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
   const { user, authServer, gateway } = app;
   authServer.play('pending', 2);
@@ -24,7 +24,7 @@ test('the app asks calmly until the person is through, and shows the tokens to n
   const pauses = polls.slice(1).map(({ at }, index) => at - (polls[index]?.at ?? 0));
   assert.ok(pauses.length >= 2 && pauses.every((pause) => pause > 900), String(pauses));
 
-  // Before, the agent had none of the models.
+  // At first, the agent had no models.
   const models = readLaunches(join(app.directory, 'harness')).map(
     ({ environment }) => environment.RAVK_GATEWAY_BROKER_MODELS,
   );
@@ -36,9 +36,9 @@ test('the app asks calmly until the person is through, and shows the tokens to n
     'document.documentElement.outerHTML + JSON.stringify(localStorage)',
   );
   assert.doesNotMatch(String(page), TOKEN);
-  // The agent's environment is among these: the stand-in notes it.
+  // These files include the environment of the agent, which the stand-in records.
   const files = readdirSync(app.directory, { recursive: true, withFileTypes: true })
-    // What is still being saved has its final name in a moment.
+    // Temporary files are about to get their final name.
     .filter((entry) => entry.isFile() && !entry.name.endsWith('.tmp'))
     .map(({ parentPath, name }) => join(parentPath, name));
   assert.deepEqual(
@@ -47,7 +47,7 @@ test('the app asks calmly until the person is through, and shows the tokens to n
   );
 });
 
-test('of impatient clicks and abandoned sign-ins, only the last one counts', async (t) => {
+test('counts only the last of several sign-ins', async (t) => {
   const app = await prepareApp(t);
   const { user, authServer } = app;
   const opened = (count: number) =>
@@ -70,7 +70,7 @@ test('of impatient clicks and abandoned sign-ins, only the last one counts', asy
   await decide(await opened(3), 'mei', 'approve');
   await user.sees('Mei Lin');
 
-  // The agent's page has no part in it.
+  // The agent's page cannot use these requests.
   const answers = 'Promise.all([ravkLogin.start(), ravkLogin.cancel(), ravkLogin.copyLink()])';
   assert.deepEqual(await user.evaluate(answers), Array(3).fill({ ok: false }));
 });

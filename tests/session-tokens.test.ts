@@ -5,7 +5,7 @@ import { createHarnessControl, readLaunches } from '../peers/harness/control.ts'
 import { prepareApp } from './support/app.ts';
 import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 
-test('a token is renewed in its last minute, once for all who ask, and kept while it cannot be', async (t) => {
+test('renews a token in its last minute, once for all callers, and keeps it while the renewal fails', async (t) => {
   const app = await prepareApp(t, { STANDIN_SCENARIO: 'record' });
   const { user, authServer, gateway } = app;
   authServer.play('token-59-seconds');
@@ -16,7 +16,10 @@ test('a token is renewed in its last minute, once for all who ask, and kept whil
   const launch = readLaunches(join(app.directory, 'harness')).at(-1);
   assert.ok(launch);
   const agent = createHarnessControl(launch);
-  /** Ten at once: with which tokens they reach the gateway, and what was asked of the auth server. */
+  /**
+   * Sends ten requests at once. Returns the tokens that reach the gateway, and the number of
+   * renewals.
+   */
   async function ask() {
     const asked = gateway.requests.length;
     const told = authServer.requests.length;

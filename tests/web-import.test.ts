@@ -9,7 +9,7 @@ import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 import { signedInData } from './support/signed-in-data.ts';
 import { until } from './support/until.ts';
 
-test('before the first sign-in a person is asked about the data of the web version', async (t) => {
+test('asks about the data of the web version before the first sign-in', async (t) => {
   const app = await prepareApp(t);
   writeWebHome(join(app.home, '.ravk'));
   app.start();
@@ -20,7 +20,7 @@ test('before the first sign-in a person is asked about the data of the web versi
   assert.match(decision, /"decision":"skipped"/);
 });
 
-test('what comes along is there at work, and nobody is asked twice', async (t) => {
+test('imports the data of the web version, and does not ask again', async (t) => {
   const app = await prepareApp(t, {}, await signedInData());
   const { user, directory, home, log } = app;
   const webHome = join(home, '.ravk');
