@@ -11,21 +11,21 @@ function start(t: TestContext) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-auth-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const log: string[] = [];
-  const keyring = { key: 'k1', available: true };
+  const keychain = { key: 'k1', available: true };
   const store = createAuthStore(join(folder, 'user data'), {
     cipher: {
-      isEncryptionAvailable: () => keyring.available,
-      unlock: () => keyring.available,
-      encryptString: (text) => Buffer.from(`${keyring.key}${text}`),
+      isEncryptionAvailable: () => keychain.available,
+      unlock: () => keychain.available,
+      encryptString: (text) => Buffer.from(`${keychain.key}${text}`),
       decryptString(bytes) {
         const text = Buffer.from(bytes).toString();
-        if (!text.startsWith(keyring.key)) throw new Error('another key');
-        return text.slice(keyring.key.length);
+        if (!text.startsWith(keychain.key)) throw new Error('another key');
+        return text.slice(keychain.key.length);
       },
     },
     log: (line) => log.push(line),
   });
-  return { store, keyring, log };
+  return { store, keychain, log };
 }
 
 const SESSION: AuthRecord = { refreshToken: 'secret', organizationId: 'o', organizationName: 'O' };
@@ -70,13 +70,13 @@ test('stores a session although a folder has taken the place of the file', (t) =
 });
 
 test('leaves a file alone that cannot be decrypted now, and ignores a damaged one', (t) => {
-  const { store, keyring, log } = start(t);
+  const { store, keychain, log } = start(t);
   store.write(SESSION);
-  keyring.key = 'k2';
+  keychain.key = 'k2';
   assert.equal(store.read(), undefined);
   assert.equal(store.read(), undefined);
   assert.equal(log.length, 1);
-  keyring.key = 'k1';
+  keychain.key = 'k1';
   assert.deepEqual(plain(store.read()), SESSION);
 
   for (const damaged of ['', '[]', 'null', '{"format":"safeStorage"}', '{"ciphertext":7}']) {
@@ -86,11 +86,11 @@ test('leaves a file alone that cannot be decrypted now, and ignores a damaged on
 });
 
 test('stores nothing without encryption, but reads an unencrypted file until it can encrypt it', (t) => {
-  const { store, keyring, log } = start(t);
+  const { store, keychain, log } = start(t);
   store.write({});
   const cleartext = JSON.stringify({ ...SESSION, extra: 1, user: { id: 'u', email: '' } });
   writeFileSync(store.path, cleartext);
-  keyring.available = false;
+  keychain.available = false;
   const expected = { ...SESSION, user: { id: 'u' } };
   assert.deepEqual(plain(store.read()), expected);
   assert.deepEqual(plain(store.read()), expected);
@@ -98,7 +98,7 @@ test('stores nothing without encryption, but reads an unencrypted file until it 
   assert.throws(() => store.write({ accessToken: 'a' }), { code: 'encryption-unavailable' });
   assert.equal(readFileSync(store.path, 'utf8'), cleartext);
 
-  keyring.available = true;
+  keychain.available = true;
   assert.deepEqual(plain(store.read()), expected);
   assert.ok(!readFileSync(store.path, 'utf8').includes('secret'));
   assert.deepEqual(plain(store.read()), expected);

@@ -83,7 +83,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
     ...changes,
   });
   const folders = (within = '') => readdir(join(userData, within));
-  return { signOut, session, wall, messages: messages, done, folders };
+  return { signOut, session, wall, messages, done, folders };
 }
 
 test('keeps conversations at sign-out, and erases all copies if messages', async (t) => {

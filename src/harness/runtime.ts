@@ -348,7 +348,7 @@ export class HarnessRuntime {
       launched: () => this.#launchToken !== undefined,
       startupTimeoutMs,
       launchedTimeoutMs,
-      signal: signal,
+      signal,
     });
     clearInterval(progress);
     if (signal.aborted) return;

@@ -81,7 +81,7 @@ function prepareMac(t: TestContext, agents: Readonly<Record<string, object>>) {
     install,
     loaded,
     disabled,
-    broken: failingCommands,
+    failingCommands,
     lines,
     folder,
     files: () => readdirSync(folder).sort(),
@@ -158,14 +158,14 @@ test("keeps an agent's file until its service is known to have stopped", async (
   const mac = prepareMac(t, { a: { Program: APP } });
   const path = join(mac.folder, 'a.plist');
   const stays = { findings: [], failures: [`${path}: quarantine failed (broken)`] };
-  mac.broken.add('launchctl bootout');
+  mac.failingCommands.add('launchctl bootout');
   assert.deepEqual(await mac.quarantine(), stays);
   mac.loaded.clear();
-  mac.broken.add('launchctl print');
+  mac.failingCommands.add('launchctl print');
   assert.deepEqual(await mac.quarantine(), stays);
 
-  mac.broken.delete('launchctl print');
-  mac.broken.add('plutil -convert xml1');
+  mac.failingCommands.delete('launchctl print');
+  mac.failingCommands.add('plutil -convert xml1');
   const { findings, failures } = await mac.audit();
   assert.deepEqual(failures, [`${path}: repair failed (broken)`]);
   assert.partialDeepStrictEqual(findings, [{ action: 'quarantined' }]);

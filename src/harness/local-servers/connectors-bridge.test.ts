@@ -314,7 +314,7 @@ test('sends heartbeats, and logs once that all streams are lost', async (t) => {
     const client = new AbortController();
     const response = await fetch(url, { signal: client.signal });
     const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
-    return { leaving: client, read: async () => (await reader?.read())?.value };
+    return { client, read: async () => (await reader?.read())?.value };
   };
   const [first, second] = [await listen(), await listen()];
   assert.deepEqual([await first.read(), await second.read()], ['id: 1\n\n', 'id: 2\n\n']);
@@ -323,7 +323,7 @@ test('sends heartbeats, and logs once that all streams are lost', async (t) => {
   assert.deepEqual([await first.read(), await second.read()], [changed, changed]);
 
   await post({ method: 'notifications/initialized' });
-  for (const { leaving: client } of [first, second]) client.abort();
+  for (const { client } of [first, second]) client.abort();
   await until('the end of the streams', () => bridge.activeStreamCount === 0);
   now = 29_999;
   assert.equal(bridge.checkHealth(), false);

@@ -69,7 +69,7 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
     token,
     file,
     log,
-    keyring: keychain,
+    keychain,
     ask,
     learnOwner,
     change,
@@ -167,7 +167,7 @@ test('refuses invalid requests without changing anything', async (t) => {
 });
 
 test('reports a failing keychain or file, and never overwrites the file', async (t) => {
-  const { ask, file, keyring: keychain, log } = await start(t);
+  const { ask, file, keychain, log } = await start(t);
   const kept = source();
   await ask('write', kept);
   keychain.available = false;
