@@ -73,6 +73,7 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
     service,
     attention: { async refresh() {}, revalidate() {}, clear() {} },
     onWorkspaceChanged() {},
+    onConnected() {},
     log: console.error,
   });
   const next = () =>

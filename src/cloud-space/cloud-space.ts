@@ -45,6 +45,7 @@ export function registerCloudSpace(options: CloudSpaceOptions) {
       attention.reset();
       notifier.reset();
     },
+    onConnected: (serverTime) => notifier.connected(serverTime),
     log,
   });
   const notifier = createCloudSpaceNotifier({

@@ -21,7 +21,8 @@ export interface EventStreamOptions {
   readonly slug: string;
   /** Aborted when the stream is no longer needed. */
   readonly signal: AbortSignal;
-  readonly onOpened: () => void;
+  /** `serverTime` is undefined if the response has no valid date. */
+  readonly onOpened: (serverTime: number | undefined) => void;
   /** Called when data that a page may show has changed. `refreshTargetOf` parses the notice. */
   readonly onNotice: (data: string) => void;
   readonly log: Log;
@@ -62,7 +63,7 @@ export async function followEvents(options: EventStreamOptions): Promise<StreamE
         timeoutSignal.throwIfAborted();
         opened = true;
         restartTimeout();
-        options.onOpened();
+        options.onOpened(Date.parse(response.headers.get('date') ?? '') || undefined);
         await readEvents(options, response, restartTimeout);
         return 'ended';
       },

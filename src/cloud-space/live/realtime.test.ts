@@ -6,6 +6,8 @@ import { createCloudSpaceRealtime } from './realtime.ts';
 
 type Stream = ReadableStreamDefaultController<Uint8Array>;
 
+const SERVER_DATE = 'Fri, 01 Jan 2027 12:00:00 GMT';
+
 /** The server's streams, each opened by one request, and what the page is told. */
 function atWork(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
@@ -14,6 +16,7 @@ function atWork(t: TestContext) {
   const streams: Stream[] = [];
   const told: string[] = [];
   const read: string[] = [];
+  const serverTimes: number[] = [];
   let reachable = true;
 
   const realtime = createCloudSpaceRealtime({
@@ -27,7 +30,8 @@ function atWork(t: TestContext) {
             signal?.addEventListener('abort', () => stream.error(signal.reason));
           },
         });
-        return new Response(body, { headers: { 'content-type': 'text/event-stream' } });
+        const headers = { 'content-type': 'text/event-stream', date: SERVER_DATE };
+        return new Response(body, { headers });
       },
     },
     service: {
@@ -48,6 +52,7 @@ function atWork(t: TestContext) {
       clear: () => void read.push('clear'),
     },
     onWorkspaceChanged: () => void told.push('moved'),
+    onConnected: (serverTime) => void serverTimes.push(serverTime),
     log() {},
   });
   realtime.subscribe((update: CloudSpaceUpdate) => {
@@ -60,6 +65,7 @@ function atWork(t: TestContext) {
     streams,
     told,
     read,
+    serverTimes,
     server,
     reach(next: boolean) {
       reachable = next;

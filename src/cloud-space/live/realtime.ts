@@ -34,6 +34,8 @@ export interface CloudSpaceRealtimeOptions {
   readonly attention: Pick<AttentionTracker, 'refresh' | 'revalidate' | 'clear'>;
   /** Called when the user has switched to another workspace. */
   readonly onWorkspaceChanged: () => void;
+  /** Called with the server's time whenever the event stream opens. */
+  readonly onConnected: (serverTime: number) => void;
   readonly log: Log;
 }
 
@@ -56,7 +58,7 @@ const STABLE_CONNECTION_MS = 60_000;
 const ATTENTION_RECHECK_MS = 180_000;
 
 export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): CloudSpaceRealtime {
-  const { access, service, attention, onWorkspaceChanged, log } = options;
+  const { access, service, attention, onWorkspaceChanged, onConnected, log } = options;
   const updated = createSignal<[CloudSpaceUpdate]>((error) =>
     log(`update listener failed: ${errorClassOf(error)}`),
   );
@@ -124,8 +126,9 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
       access,
       slug: connection.slug,
       signal: connection.controller.signal,
-      onOpened() {
+      onOpened(serverTime) {
         openedAt = Date.now();
+        if (serverTime !== undefined) onConnected(serverTime);
         recheckLater();
         reportLive(connection);
       },

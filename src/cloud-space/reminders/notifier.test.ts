@@ -88,6 +88,23 @@ test('the person hears of each new reminder once, and of many in few words', () 
   assert.equal(notifier.takePendingNavigation(), null);
 });
 
+test('notifies of new reminders although the clock was wrong at the start', (t) => {
+  const serverTime = Date.parse('2027-01-01T12:00:00Z');
+  t.mock.timers.enable({ apis: ['Date'], now: serverTime + 180 * MINUTE });
+  const { notifier, shown } = atWork();
+  notifier.observe(unread());
+  notifier.connected(serverTime);
+  notifier.connected(serverTime + 60 * MINUTE);
+  const sentAt = (minutes: number) => ({
+    timestamp: new Date(serverTime + minutes * MINUTE).toISOString(),
+  });
+  notifier.observe(unread(item('new', sentAt(1)), item('backlog', sentAt(-11))));
+  assert.deepEqual(
+    shown.map(({ body }) => body),
+    ['new'],
+  );
+});
+
 test('nobody is told of their own words, of old ones, or of what they are looking at', () => {
   const { notifier, shown, lookAt } = atWork();
   notifier.observe(unread());

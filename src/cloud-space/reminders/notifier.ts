@@ -17,6 +17,8 @@ import { reminderNotificationText } from './text.ts';
 /** Shows one notification for each new reminder, unless its message is already on screen. */
 export interface ReminderNotifier {
   observe(state: AttentionState | null): void;
+  /** Call with the server's time when its event stream opens. Only the first call counts. */
+  connected(serverTime: number): void;
   reset(): void;
   /** Returns and clears the message to show, which a click on a notification has set. */
   takePendingNavigation(): ReminderNavigation | null;
@@ -35,7 +37,7 @@ export interface ReminderNotifierOptions {
 
 /** More notifications at once would hide those of other apps. */
 const MAX_NOTIFICATIONS = 5;
-/** A message gets no notification if it was sent longer than this before the first update. */
+/** A message gets no notification if it was sent longer than this before the start. */
 const BACKLOG_MS = 10 * 60_000;
 const MAX_SEEN_IDS = 2000;
 
@@ -43,7 +45,10 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
   const { log } = options;
   /** Message ids, the most recently seen last. */
   const seen = new Set<string>();
+  /** When the first reminders were loaded, by this computer's clock, which may be wrong. */
   let baselineAt: number | undefined;
+  /** Start time by the server's clock, which also dates the messages. */
+  let serverStartTime: number | undefined;
   let pending: ReminderNavigation | null = null;
 
   function observe(state: AttentionState | null): void {
@@ -77,7 +82,7 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
   function createNewsFilter(): (item: AttentionItem) => boolean {
     const selfId = options.selfId();
     const { windowFocused, focus } = options.presence();
-    const oldest = (baselineAt ?? 0) - BACKLOG_MS;
+    const oldest = (serverStartTime ?? baselineAt ?? 0) - BACKLOG_MS;
     return ({ channelId, message }) => {
       const isOnScreen =
         windowFocused &&
@@ -124,9 +129,13 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
 
   return Object.freeze<ReminderNotifier>({
     observe,
+    connected(serverTime) {
+      serverStartTime ??= serverTime;
+    },
     reset() {
       seen.clear();
       baselineAt = undefined;
+      serverStartTime = undefined;
       pending = null;
     },
     takePendingNavigation() {
