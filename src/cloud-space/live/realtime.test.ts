@@ -115,6 +115,20 @@ test('what the page shows is read again, once for several notices', async (t) =>
   assert.deepEqual(read, ['c1', 'attention']);
 });
 
+test('reconnects at once after sleep and refreshes what the page shows', async (t) => {
+  const { realtime, streams, told, read, serverTimes, passes } = atWork(t);
+  realtime.start();
+  await passes(0.1);
+  assert.deepEqual(serverTimes, [Date.parse(SERVER_DATE)]);
+  realtime.setFocus({ channelId: 'c1' });
+  read.length = 0;
+  realtime.retryNow();
+  await passes(0.5);
+  assert.equal(streams.length, 2);
+  assert.deepEqual(read.toSorted(), ['attention', 'c1', 'overview']);
+  assert.ok(!told.includes('offline'));
+});
+
 test('a lost connection is told once, tried ever more rarely, and caught up with', async (t) => {
   const { realtime, streams, told, read, reach, passes } = atWork(t);
   realtime.start();

@@ -23,7 +23,7 @@ export interface CloudSpaceRealtime {
   currentFocus(): CloudSpaceFocus;
   /** Null until the first connection succeeds or fails. */
   connectionState(): 'live' | 'offline' | null;
-  /** Call when the computer wakes from sleep: reconnects without waiting for the next retry. */
+  /** Reconnects. Call when the computer wakes: sleep breaks a connection without closing it. */
   retryNow(): void;
   subscribe(listener: (update: CloudSpaceUpdate) => void): Unsubscribe;
 }
@@ -160,6 +160,13 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
     updated.emit({ kind: 'connection', state });
   }
 
+  function connect(slug: string, mayBeStale: boolean): void {
+    disconnect();
+    const controller = new AbortController();
+    current = { slug, controller, mayBeStale, attempts: 0, lastAttemptAt: 0 };
+    void keepConnected(current);
+  }
+
   function disconnect(): void {
     refreshQueue.cancelAll();
     current?.controller.abort();
@@ -172,12 +179,9 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
       const slug = signedInWorkspace(access.session);
       if (slug === undefined || current?.slug === slug) return;
       const moved = lastSlug !== undefined && lastSlug !== slug;
-      disconnect();
       if (moved) onWorkspaceChanged();
       lastSlug = slug;
-      const controller = new AbortController();
-      current = { slug, controller, mayBeStale: moved, attempts: 0, lastAttemptAt: 0 };
-      void keepConnected(current);
+      connect(slug, moved);
     },
     stop() {
       disconnect();
@@ -194,7 +198,9 @@ export function createCloudSpaceRealtime(options: CloudSpaceRealtimeOptions): Cl
     },
     currentFocus: () => focus,
     connectionState: () => state,
-    retryNow: () => current?.retry?.(),
+    retryNow() {
+      if (current) connect(current.slug, true);
+    },
     subscribe: updated.subscribe,
   });
 }
