@@ -1,4 +1,5 @@
 import { discardBody } from '../common/discard-body.ts';
+import { isAllowedServerAddress } from '../common/page-address.ts';
 import type { FetchOptions, NetworkFetch } from '../platform/platform.ts';
 import {
   type ApiPath,
@@ -7,6 +8,8 @@ import {
   type ResponseConditions,
   sendAuthorized,
 } from './server-requests.ts';
+
+const MAX_REDIRECTS = 5;
 
 export interface AppServerStreamAccess extends Omit<AppServerAccess, 'request'> {
   readonly fetch: NetworkFetch;
@@ -69,16 +72,25 @@ export async function openAppServerStream(
   }
 }
 
-/** Returns a `fetch` that follows a redirect to another origin, but without the access token. */
+/**
+ * Returns a `fetch` that follows redirects to other origins. The first of them ends the use of the
+ * access token, even if a later redirect leads back.
+ */
 function withRedirects(fetch: NetworkFetch): NetworkFetch {
-  return async (address, options: FetchOptions = {}) => {
+  async function follow(address: string, options: FetchOptions, left: number): Promise<Response> {
     const response = await fetch(address, { ...options, redirect: 'manual' });
     const location = response.headers.get('location');
     if (response.status < 300 || response.status > 399 || location === null) return response;
     discardBody(response);
     const target = new URL(location, address);
+    if (left === 0) throw new Error('The app server redirects without end.');
+    if (!isAllowedServerAddress(target, address)) {
+      throw new Error('The app server redirects to this computer.');
+    }
     const { authorization: _, ...withoutToken } = options.headers ?? {};
     const isSameOrigin = target.origin === new URL(address).origin;
-    return fetch(target.href, isSameOrigin ? options : { ...options, headers: withoutToken });
-  };
+    const next = isSameOrigin ? options : { ...options, headers: withoutToken };
+    return follow(target.href, next, left - 1);
+  }
+  return (address, options = {}) => follow(address, options, MAX_REDIRECTS);
 }

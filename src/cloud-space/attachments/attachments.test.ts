@@ -57,14 +57,24 @@ test('a file that is only looked at comes once, and cannot be changed there by m
 test('a file may lie at another server, which does not get the token', async (t) => {
   const { server, temp } = atWork(t, () => '');
   const asked: unknown[] = [];
+  const redirects = new Map([
+    ['https://app.test/s/juniper/api/attachments/a', 'https://app.test/files/a'],
+    ['https://app.test/files/a', 'https://storage.test/a'],
+    ['https://storage.test/a', 'https://app.test/public/a'],
+    ['https://app.test/s/juniper/api/attachments/local', 'http://127.0.0.1:631/admin'],
+    ['https://app.test/s/juniper/api/attachments/endless', 'https://app.test/endless'],
+    ['https://app.test/endless', 'https://app.test/endless'],
+  ]);
   const attachments = createCloudSpaceAttachments({
     access: {
       ...server.access,
-      async fetch(url, { headers } = {}) {
-        asked.push([new URL(url).host, headers?.authorization]);
-        return url.startsWith('https://storage.test/')
+      async fetch(url, { headers, redirect } = {}) {
+        assert.equal(redirect, 'manual');
+        asked.push([url, headers?.authorization]);
+        const target = redirects.get(url);
+        return target === undefined
           ? new Response('plan', { headers: { 'content-type': 'image/png' } })
-          : Response.redirect('https://storage.test/plan', 302);
+          : Response.redirect(target, 302);
       },
     },
     tempFolder: createTempFolder(temp),
@@ -72,10 +82,16 @@ test('a file may lie at another server, which does not get the token', async (t)
     log() {},
   });
   assert.equal((await attachments.previewAttachment('a')).kind, 'ok');
-  assert.deepEqual(asked, [
-    ['app.test', 'Bearer token'],
-    ['storage.test', undefined],
+  assert.deepEqual(asked.splice(0), [
+    ['https://app.test/s/juniper/api/attachments/a', 'Bearer token'],
+    ['https://app.test/files/a', 'Bearer token'],
+    ['https://storage.test/a', undefined],
+    ['https://app.test/public/a', undefined],
   ]);
+  assert.equal((await attachments.previewAttachment('local')).kind, 'offline');
+  assert.equal(asked.splice(0).length, 1);
+  assert.equal((await attachments.previewAttachment('endless')).kind, 'offline');
+  assert.ok(asked.length < 20);
 });
 
 test('a file never takes the place of another, and leaves nothing when it does not come whole', async (t) => {
