@@ -55,12 +55,18 @@ export async function readFileBounded(
     readonly maxBytes: number;
     /** Allows the last part of the path to be a link. */
     readonly followLink?: boolean;
+    /**
+     * Refuses the file if a link has replaced one of its parent folders, even if this happens while
+     * the file is being opened. The path must be a real path.
+     */
+    readonly checkParents?: boolean;
     /** Compares the modification time as well, to detect changes that keep the length. */
     readonly checkModifiedTime?: boolean;
     readonly signal?: AbortSignal;
   },
 ): Promise<FileContent> {
   const { maxBytes, followLink = false, checkModifiedTime = false, signal } = options;
+  const { checkParents = false } = options;
   // Windows lacks the last two flags. Without O_NONBLOCK, opening a pipe would wait for a writer.
   const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
   let file: FileHandle | undefined;
@@ -68,6 +74,7 @@ export async function readFileBounded(
     file = await open(path, O_RDONLY | O_NONBLOCK | (followLink ? 0 : O_NOFOLLOW));
     const stats = await file.stat();
     if (!stats.isFile()) return { kind: 'not-a-file' };
+    if (checkParents && !(await isFileAt(path, file))) return { kind: 'not-a-file' };
     const { size, mtimeMs } = stats;
     if (size > maxBytes) return { kind: 'too-large', size };
     const bytes = Buffer.allocUnsafeSlow(size);
@@ -87,6 +94,20 @@ export async function readFileBounded(
   } finally {
     await file?.close().catch(() => {});
   }
+}
+
+/** A link may come and go between any two system calls, but not in step with all of these. */
+const LOCATION_CHECKS = 10;
+
+/** Returns whether the file is the one at this path, and no link leads there. */
+async function isFileAt(path: string, file: FileHandle): Promise<boolean> {
+  const opened = await file.stat({ bigint: true });
+  for (let check = 0; check < LOCATION_CHECKS; check += 1) {
+    if ((await realpath(path)) !== path) return false;
+    const found = await lstat(path, { bigint: true });
+    if (found.dev !== opened.dev || found.ino !== opened.ino) return false;
+  }
+  return true;
 }
 
 /** Fills `bytes` from the file, beginning at `start`. Returns the number of bytes read. */

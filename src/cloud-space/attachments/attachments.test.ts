@@ -1,5 +1,12 @@
 import assert from 'node:assert/strict';
-import { readdirSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  readdirSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate as nextTurn } from 'node:timers/promises';
@@ -206,6 +213,17 @@ test('a file of 25 MiB is sent, and a larger one not even begun', async (t) => {
   assert.equal(server.asked.length, 0);
   truncateSync(path, 25 * MEBIBYTE);
   assert.equal((await attachments.uploadAttachment('c1', file)).kind, 'ok');
+  assert.equal(server.asked.length, 1);
+});
+
+test('sends no file from a folder that a link has replaced since the file was chosen', async (t) => {
+  const { attachments, folder, server } = atWork(t, () => '');
+  const path = join(folder, 'target', 'a.txt');
+  const file = { path, fileName: 'a.txt', mimeType: 'text/plain' };
+  assert.equal((await attachments.uploadAttachment('c1', file)).kind, 'ok');
+  renameSync(join(folder, 'target'), join(folder, 'moved'));
+  symlinkSync(join(folder, 'moved'), join(folder, 'target'), 'junction');
+  assert.deepEqual(await attachments.uploadAttachment('c1', file), { kind: 'failed' });
   assert.equal(server.asked.length, 1);
 });
 

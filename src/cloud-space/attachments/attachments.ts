@@ -153,6 +153,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
       const content = await readFileBounded(path, {
         maxBytes: CLOUD_SPACE_MAX_ATTACHMENT_BYTES,
         checkModifiedTime: true,
+        checkParents: true,
       });
       if (content.kind === 'too-large') return { kind: 'too-large' };
       if (content.kind !== 'read') return { kind: 'failed' };
