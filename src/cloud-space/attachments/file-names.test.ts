@@ -9,6 +9,8 @@ test('a name from outside becomes one that every folder takes', () => {
     ['../a/b:c?.txt', 'b_c_.txt'],
     ['..\\CON.txt', '_CON.txt'],
     ['nul', '_nul'],
+    ['invoice\u202efdp.exe', 'invoice_fdp.exe'],
+    ['\u2066a\u2069.txt', '_a_.txt'],
     ['plan. . ', 'plan'],
     ['...', 'attachment'],
     ['', 'attachment'],

@@ -1,8 +1,11 @@
 import { baseNameOf, splitName, truncateFileName } from '../../common/file-names.ts';
 
-/** Characters that at least one operating system forbids in file names. */
+/**
+ * Characters that at least one operating system forbids in file names, and those that reverse the
+ * direction of text: with them, a program can look like "invoice.pdf".
+ */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are forbidden too.
-const FORBIDDEN_CHARACTERS = /[\u0000-\u001f<>:"|?*]/g;
+const FORBIDDEN_CHARACTERS = /[\u0000-\u001f<>:"|?*\u202a-\u202e\u2066-\u2069]/g;
 /** Windows reserves these names for devices, with any extension. */
 const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?=\.|$)/i;
 const MAX_NAME_LENGTH = 120;
