@@ -9,7 +9,14 @@ import { createCloudSpaceLocalHandoff } from '../attachments/local-handoff.ts';
 import { createSessionFiles } from './session-files.ts';
 
 test('an answer shares only files from where its agent works', async (t) => {
-  const folder = folderWith(t, { 'work/docs/a.md': 'a', 'work/b.ts': 'bb', 'secret.txt': 'no' });
+  const folder = folderWith(t, {
+    'work/docs/a.md': 'a',
+    'work/b.ts': 'bb',
+    'work/docs/my plan.md': 'plan',
+    'work/100%25.md': 'not 100%.md',
+    'work/100%.md': '',
+    'secret.txt': 'no',
+  });
   const work = join(folder, 'work');
   symlinkSync(join(folder, 'secret.txt'), join(work, 'link.txt'));
   const files = createSessionFiles(async (id) => (id === 's1' ? work : undefined));
@@ -18,6 +25,12 @@ test('an answer shares only files from where its agent works', async (t) => {
     { path: 'docs/a.md', fileName: 'a.md', size: 1, mimeType: 'text/markdown' },
     { path: 'b.ts', fileName: 'b.ts', size: 2, mimeType: 'application/octet-stream' },
   ]);
+  const names = async (links: string) =>
+    (await files.referencedFiles('s1', links)).map(({ path }) => path);
+  assert.deepEqual(
+    await names('[a](docs/my%20plan.md) [b](100%25.md) [c](100%.md) [d](%2e%2e%2fsecret.txt)'),
+    ['docs/my plan.md', '100%25.md', '100%.md'],
+  );
   assert.deepEqual(await files.referencedFiles('other', reply), []);
 
   const found = await files.resolve('s1', 'docs/a.md');

@@ -41,7 +41,7 @@ export function createSessionFiles(cwdOf: SessionCwd): SessionFiles {
       const found = new Map<string, SessionFile>();
       for (const candidate of candidates) {
         if (found.size >= DEFAULT_MAX_FILES) break;
-        const file = await fileIn(folder, candidate);
+        const file = (await fileIn(folder, candidate)) ?? (await decodedFileIn(folder, candidate));
         if (!file) continue;
         const path = relative(folder, file.path).split(sep).join('/');
         found.set(file.path, { ...describe(file.path), path, size: file.size });
@@ -64,6 +64,17 @@ function describe(path: string) {
 }
 
 const isAbsoluteAnywhere = (path: string) => posix.isAbsolute(path) || win32.isAbsolute(path);
+
+/** Finds the file of a Markdown link with an encoded path, such as "docs/my%20plan.md". */
+async function decodedFileIn(folder: string, candidate: string) {
+  try {
+    const path = decodeURIComponent(candidate);
+    return path === candidate ? undefined : await fileIn(folder, path);
+  } catch {
+    // The path contains a plain percent sign.
+    return undefined;
+  }
+}
 
 /** Returns undefined if the file is missing or outside the folder. Links are resolved first. */
 async function fileIn(
