@@ -84,6 +84,29 @@ test('unread reminders are read until all are there', async () => {
   ]);
 });
 
+test('accepts a full page of the longest reminders or replies', async () => {
+  const message = (id: string, parentId: string | null) => ({
+    id,
+    channelId: 'c1',
+    parentId,
+    text: '长'.repeat(50_000),
+    quotedText: '长'.repeat(50_000),
+    timestamp: 't',
+  });
+  const ids = Array.from({ length: 200 }, (_, index) => String(index));
+  const server = createScriptedServer((call) => [
+    200,
+    call.endsWith('/thread')
+      ? { root: message('root', null), replies: ids.map((id) => message(id, 'root')) }
+      : { mentions: ids.map((id) => ({ message: message(id, null) })) },
+  ]);
+  const service = createCloudSpaceService(server.access);
+  const feed = await service.attentionFeed('unread');
+  assert.equal(feed.kind === 'ok' && feed.value.items.length, 200);
+  const thread = await service.thread('root');
+  assert.equal(thread.kind === 'ok' && thread.value.replies.length, 200);
+});
+
 test('an answer counts only when it is about what was sent', async () => {
   const stored = { id: 'm', channelId: 'c1', text: 'hi', timestamp: 't', parentId: 'root' };
   const server = createScriptedServer(() => [201, stored]);

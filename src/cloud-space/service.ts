@@ -81,6 +81,8 @@ const TASK_PAGE_LIMIT = 50;
 const THREAD_PAGE_LIMIT = 200;
 const ATTENTION_FEED_LIMIT = 200;
 const ATTENTION_FEED_MAX_PAGES = 5;
+/** Fits 200 messages of the maximum length, each with a quotation as long. */
+const MAX_LONG_PAGE_BYTES = 128 * 1024 * 1024;
 
 export function createCloudSpaceService(access: AppServerAccess): CloudSpaceService {
   const { appOrigin, session } = access;
@@ -117,7 +119,8 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     attentionSnapshot: () => ask({ path: ['attention'] }, snapshotOf),
     attentionFeed(status, cursor) {
       const query = { status, limit: ATTENTION_FEED_LIMIT, cursor };
-      return ask({ path: ['attention', 'feed'], query }, (response) => {
+      const request = { path: ['attention', 'feed'], query, maxBytes: MAX_LONG_PAGE_BYTES };
+      return ask(request, (response) => {
         if (!Array.isArray(response.mentions)) return null;
         const items = parseValidEntries(response.mentions, attentionItemOf).filter(
           ({ readAt }) => status === 'read' || readAt === null,
@@ -169,7 +172,8 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     },
     thread(rootId, cursor) {
       const query = { limit: THREAD_PAGE_LIMIT, cursor };
-      return ask({ path: ['messages', rootId, 'thread'], query }, (response) =>
+      const path = ['messages', rootId, 'thread'];
+      return ask({ path, query, maxBytes: MAX_LONG_PAGE_BYTES }, (response) =>
         threadPageOf(response, rootId),
       );
     },

@@ -14,7 +14,7 @@ export function createScriptedServer(
   const access: AppServerAccess = {
     appOrigin: 'https://app.test/',
     session,
-    async request(url, { method, body, signal }) {
+    async request(url, { method, body, signal, maxBytes = 32 * 1024 * 1024 }) {
       const path = url.replace('https://app.test', '').replace('/s/juniper/api', '');
       asked.push([method, path, body].filter(Boolean).join(' '));
       const result = await Promise.race([
@@ -25,7 +25,9 @@ export function createScriptedServer(
       ]);
       if (result === 'no connection') throw new Error(result);
       const [status, content] = result;
-      return { status, text: async () => JSON.stringify(content ?? {}) };
+      const text = JSON.stringify(content ?? {});
+      if (Buffer.byteLength(text) > maxBytes) throw new Error('The response is too long');
+      return { status, text: async () => text };
     },
   };
   return {
