@@ -201,7 +201,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       if (stop) setVisible(stop, state !== 'idle' && state !== 'refused');
       showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined, locale);
       // What has long been there is new to the person, too.
-      if (latest.comesForward) stateSince = cardSince = performance.now();
+      if (latest.arrival) stateSince = cardSince = performance.now();
       for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
         const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
         if (each === reveal) each.title = text;

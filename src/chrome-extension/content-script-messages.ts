@@ -4,6 +4,11 @@ import type { ChromeDisplaySnapshot, ChromeSessionDisplay } from '../chrome/disp
 /** Runs in the documents of the agent's tabs. Where it does already, it does nothing. */
 export const CONTENT_SCRIPT = 'in-page.js';
 
+/** Longer than between two keys of somebody who types, shorter than anybody needs to notice another window. */
+export const TYPING_PAUSE_MS = 500;
+/** A busy computer takes this long to bring Chrome to the front. */
+export const ARRIVAL_TIMEOUT_MS = 5000;
+
 /** What one page shows of the agent. */
 export interface OverlayState extends Pick<ChromeDisplaySnapshot, 'theme' | 'locale'> {
   readonly session?: ChromeSessionDisplay | undefined;
@@ -11,8 +16,8 @@ export interface OverlayState extends Pick<ChromeDisplaySnapshot, 'theme' | 'loc
   readonly refusal?: TabRefusal | undefined;
   /** The agent's mouse is on its way: nothing of ours may lie under it. */
   readonly yielded: boolean;
-  /** The agent brings the tab before the person now, whatever they are typing elsewhere. */
-  readonly comesForward?: true;
+  /** The agent is about to bring the tab to the front, or has done so, whatever the user is typing elsewhere. */
+  readonly arrival?: 'expected' | 'done' | undefined;
   /** Each has its own, the latest the highest. */
   readonly number: number;
 }
@@ -31,5 +36,7 @@ export type ContentScriptMessage =
   | { readonly kind: 'control'; readonly action: ControlAction }
   | { readonly kind: 'answer'; readonly id: string; readonly answer: ChromeConfirmAnswer }
   | { readonly kind: 'reveal' }
+  /** The user has typed a key that was meant for another window. */
+  | { readonly kind: 'stray-key' }
   /** This view, and all before it, can be seen. */
   | { readonly kind: 'shown'; readonly number: number };

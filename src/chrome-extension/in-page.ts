@@ -1,28 +1,36 @@
 import { inputKind } from '../page-automation/actions/page/input-kind.ts';
 import { inspectElement } from '../page-automation/actions/page/inspect-element.ts';
 import { createAgentOverlay } from './agent-overlay.ts';
-import type { ContentScriptMessage, OverlayState } from './content-script-messages.ts';
+import {
+  ARRIVAL_TIMEOUT_MS,
+  type ContentScriptMessage,
+  type OverlayState,
+  TYPING_PAUSE_MS,
+} from './content-script-messages.ts';
 
 // Runs in each document of a tab that the agent works in, and leaves it together with the agent.
 
 declare global {
   /** Present while this script runs in the document. The page's own scripts don't see it. */
-  var orvaneInPage: (() => FocusKind | undefined) | undefined;
+  var orvaneInPage: ((agentKey: string | undefined) => FocusKind | undefined) | undefined;
 }
 
 /** The focused element: a field for secrets, a frame, another element that takes text, or one that does not. */
 type FocusKind = 'secret' | 'frame' | 'text' | 'other';
 
 const STAY_MS = 500;
-/** Longer than between two keys of somebody who types, shorter than anybody needs to see what has come. */
-const REST_MS = 500;
 /** Alone they do nothing to a page. */
 const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift']);
 
 if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement) begin();
 
 function begin(): void {
-  globalThis.orvaneInPage = focusKind;
+  /** The key that the agent is about to press. All others are the user's. */
+  let agentKey: string | undefined;
+  globalThis.orvaneInPage = (key) => {
+    agentKey = key;
+    return focusKind();
+  };
   const port = chrome.runtime.connect();
   const tell = (message: ContentScriptMessage) => port.postMessage(message);
   const overlay = window === top ? createAgentOverlay(tell) : undefined;
@@ -33,12 +41,15 @@ function begin(): void {
   }, STAY_MS);
   let isOver = false;
   let yielded = false;
-  /** What a person types until then is for the page that they were at, and must not do anything here. */
+  /** Until then, typed keys are meant for the window that the user was in, so the page must not get them. */
   let strayUntil = 0;
 
   port.onMessage.addListener(async (view: OverlayState) => {
     yielded = view.yielded;
-    if (view.comesForward) strayUntil = performance.now() + REST_MS;
+    const now = performance.now();
+    if (view.arrival === 'expected') strayUntil = now + ARRIVAL_TIMEOUT_MS;
+    // A click of the user has ended it if they came by themselves.
+    if (view.arrival === 'done') strayUntil = Math.min(strayUntil, now + TYPING_PAUSE_MS);
     await overlay?.show(view);
     if (!isOver) tell({ kind: 'shown', number: view.number });
   });
@@ -48,6 +59,7 @@ function begin(): void {
     overlay?.remove();
     removeEventListener('pagehide', end);
     removeEventListener('keydown', hear, true);
+    removeEventListener('compositionstart', stopStrayComposition, true);
     removeEventListener('pointerdown', hear, true);
     globalThis.orvaneInPage = undefined;
   }
@@ -55,16 +67,34 @@ function begin(): void {
 
   function hear(event: Event): void {
     if (!event.isTrusted || (event instanceof KeyboardEvent && leadsElsewhere(event))) return;
-    if (event.type !== 'keydown') {
+    if (event instanceof KeyboardEvent) {
+      const isAgentKey = event.key === agentKey;
+      agentKey = undefined;
+      if (!isAgentKey && isStray()) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
+    } else if (!yielded) {
       strayUntil = 0;
-    } else if (!yielded && performance.now() < strayUntil) {
-      strayUntil = performance.now() + REST_MS;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      return;
     }
     const ownPress = overlay?.owns(event.target) === true;
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });
+  }
+
+  /** Returns whether a key that is typed now was meant for another window. Then all keys up to the next pause were. */
+  function isStray(): boolean {
+    const now = performance.now();
+    if (now >= strayUntil) return false;
+    strayUntil = Math.max(strayUntil, now + TYPING_PAUSE_MS);
+    tell({ kind: 'stray-key' });
+    return true;
+  }
+
+  /** An input method writes into the focused field without asking the page, so the field loses the focus. */
+  function stopStrayComposition(event: Event): void {
+    const [field] = event.composedPath();
+    if (event.isTrusted && field instanceof HTMLElement && isStray()) field.blur();
   }
 
   /** What listens already does so once. */
@@ -72,6 +102,7 @@ function begin(): void {
     // A page that the person comes back to is as it was when they left it, but for the port.
     addEventListener('pagehide', end);
     addEventListener('keydown', hear, true);
+    addEventListener('compositionstart', stopStrayComposition, true);
     addEventListener('pointerdown', hear, true);
   }
   listen();

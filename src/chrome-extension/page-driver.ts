@@ -2,10 +2,11 @@ import { describeError } from '../common/errors.ts';
 import { parseJsonObject } from '../common/records.ts';
 import { withTimeout } from '../common/with-timeout.ts';
 import type { AppConnection } from './app-connection.ts';
-import { CONTENT_SCRIPT } from './content-script-messages.ts';
+import { ARRIVAL_TIMEOUT_MS, CONTENT_SCRIPT } from './content-script-messages.ts';
 import { Refusal } from './refusal.ts';
 import { assertSiteAllowed } from './site-guard.ts';
 import type { SiteSettings } from './site-settings.ts';
+import { tabPosition } from './tab-position.ts';
 
 /** Relays the app's commands to pages, by Chrome's own debugger. */
 export interface PageDriver {
@@ -26,6 +27,8 @@ export interface PageDriver {
 
 export interface PageDriverOptions {
   readonly tell: AppConnection['tell'];
+  /** Called before Chrome comes to the front by a click of the agent. */
+  readonly expectArrival: (tabId: number) => Promise<void>;
   readonly settings: () => Promise<SiteSettings>;
 }
 
@@ -34,15 +37,27 @@ const LATELY_MS = 2000;
 const FRAMES_MS = 5000;
 /** Shorter than the app waits for the page. What is there by then can be read. */
 const WAKE_MS = 10_000;
+/** Until the extension's script is there, no key that is typed for another window reaches the page. */
+const HOLD_KEYS = `{
+  const hold = (event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener('keydown', hold, true);
+  setTimeout(() => removeEventListener('keydown', hold, true), 300);
+}`;
 const LEAVING = 'the tab is on its way to another page; try again.';
 const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
-export function createPageDriver({ tell, settings }: PageDriverOptions): PageDriver {
+export function createPageDriver({ tell, expectArrival, settings }: PageDriverOptions): PageDriver {
   let actedAt = -LATELY_MS;
   const withPersonsFocus = new Set<number>();
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
-    if (tabId !== undefined) tell('debugger.event', { tabId, method, params });
+    if (tabId === undefined) return;
+    tell('debugger.event', { tabId, method, params });
+    // Chrome shows a page's dialog in front of all other windows. The page has the keyboard after it.
+    if (method === 'Page.javascriptDialogOpening') void expectArrival(tabId);
   });
   chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
     if (tabId === undefined) return;
@@ -79,7 +94,7 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         }
       }
       if (isTyping(method, params)) {
-        const focused = await focusKinds(tabId);
+        const focused = await focusKinds(tabId, params.key);
         if (focused.includes('secret')) throw new Refusal('password-field');
         // Chrome inserts text at the caret, which stays in a field when a button takes the focus.
         if (method === 'Input.insertText' && focused.includes('other')) {
@@ -87,7 +102,14 @@ export function createPageDriver({ tell, settings }: PageDriverOptions): PageDri
         }
         if (withPersonsFocus.has(tabId)) throw new Refusal('persons-focus');
       }
-      if (params.type === 'mousePressed') withPersonsFocus.delete(tabId);
+      if (params.type === 'mousePressed') {
+        withPersonsFocus.delete(tabId);
+        // A click into the tab that a window shows gives the window the keyboard, also from another program.
+        if ((await tabPosition(tabId)) === 'shown') {
+          holdKeysInNewDocuments(tabId).catch(() => {});
+          await expectArrival(tabId);
+        }
+      }
       const acts = method.startsWith('Input.');
       if (acts) actedAt = performance.now();
       try {
@@ -145,6 +167,20 @@ function giveBack(tabId: number): void {
   chrome.scripting.executeScript(script).catch(() => {});
 }
 
+/** The click may lead to another page, which lacks the extension's own script for a moment. */
+async function holdKeysInNewDocuments(tabId: number): Promise<void> {
+  const script = { source: HOLD_KEYS, worldName: 'orvane' };
+  const added = await chrome.debugger.sendCommand(
+    { tabId },
+    'Page.addScriptToEvaluateOnNewDocument',
+    script,
+  );
+  await new Promise((done) => setTimeout(done, ARRIVAL_TIMEOUT_MS));
+  const { identifier } = Object(added);
+  const remove = 'Page.removeScriptToEvaluateOnNewDocument';
+  await chrome.debugger.sendCommand({ tabId }, remove, { identifier });
+}
+
 function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): boolean {
   if (method === 'Input.dispatchKeyEvent') return type !== 'keyUp';
   return method === 'Input.insertText';
@@ -152,15 +188,18 @@ function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): 
 
 /**
  * Returns what has the focus in the tab, and in each of its frames if it is in one. The app itself cannot see
- * into the frames of other sites.
+ * into the frames of other sites. The pages let the agent's key pass, whatever they hold back of the user's.
  */
-async function focusKinds(tabId: number): Promise<readonly unknown[]> {
+async function focusKinds(tabId: number, agentKey: unknown): Promise<readonly unknown[]> {
   const ask = async (allFrames: boolean) => {
     // A frame may have been added just now, without the script.
     const place = { target: { tabId, allFrames }, injectImmediately: true };
     await chrome.scripting.executeScript({ ...place, files: [CONTENT_SCRIPT] });
-    const func = () => globalThis.orvaneInPage?.();
-    return (await chrome.scripting.executeScript({ ...place, func })).map(({ result }) => result);
+    const func = (key: string) => globalThis.orvaneInPage?.(key);
+    const args: [string] = [String(agentKey)];
+    return (await chrome.scripting.executeScript({ ...place, func, args })).map(
+      ({ result }) => result,
+    );
   };
   // Some pages let nobody in.
   const focused: readonly unknown[] = await ask(false).catch(() => []);

@@ -3,6 +3,7 @@ import type { AppConnection } from './app-connection.ts';
 import { Refusal } from './refusal.ts';
 import { isSiteBlocked } from './site-guard.ts';
 import type { SiteSettings } from './site-settings.ts';
+import { tabPosition } from './tab-position.ts';
 
 type Tab = chrome.tabs.Tab;
 type TabGroupColor = `${chrome.tabGroups.Color}`;
@@ -21,9 +22,8 @@ export interface SessionTabs {
   listAll(): Promise<object>;
   list(session: SessionNamed): Promise<object>;
   create(session: SessionNamed & { readonly color: TabGroupColor }): Promise<object>;
-  focus(tab: TabNamed): Promise<void>;
-  /** Whether the person's keyboard is with it. */
-  isInFront(tab: TabNamed): Promise<boolean>;
+  /** With `unlessInUse`, nothing happens while somebody uses the computer: they may be typing elsewhere. */
+  focus(tab: TabNamed & { readonly unlessInUse?: boolean }): Promise<void>;
   close(tab: TabNamed): Promise<void>;
   /** The tabs stay, as the person's own. */
   release(session: SessionNamed): Promise<void>;
@@ -35,6 +35,7 @@ export interface SessionTabsOptions {
   readonly tell: AppConnection['tell'];
   readonly settings: () => Promise<SiteSettings>;
   readonly agentActedLately: () => boolean;
+  readonly expectArrival: (tabId: number) => Promise<void>;
 }
 
 /** Outlasts the worker, which Chrome ends when the app has gone, and not Chrome itself. */
@@ -50,9 +51,11 @@ interface Memory {
 const KEY = 'sessionTabs';
 const EMPTY: Memory = { groups: {}, owners: {}, opened: [] };
 const GROUP_TITLE = 'Orvane AI';
+/** The shortest time that Chrome accepts. */
+const IDLE_SECONDS = 15;
 
 export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
-  const { tell, settings, agentActedLately } = options;
+  const { tell, settings, agentActedLately, expectArrival } = options;
   const groups = new Map<string, number>();
   const owners = new Map<number, string>();
   const opened = new Set<number>();
@@ -193,16 +196,15 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
         return describe(tab);
       }),
 
-    async focus({ tabId }) {
+    async focus({ tabId, unlessInUse = false }) {
+      if ((await tabPosition(tabId)) === 'in-front') return;
+      if (unlessInUse && (await chrome.idle.queryState(IDLE_SECONDS)) === 'active') return;
+      await expectArrival(tabId);
       const { windowId } = (await chrome.tabs.update(tabId, { active: true })) ?? {};
       if (windowId === undefined) throw new Refusal('tab-gone');
       const { state } = await chrome.windows.get(windowId);
       const shown = state === 'minimized' ? ({ state: 'normal' } as const) : {};
       await chrome.windows.update(windowId, { focused: true, ...shown });
-    },
-    async isInFront({ tabId }) {
-      const { active, windowId } = await chrome.tabs.get(tabId);
-      return active && (await chrome.windows.get(windowId)).focused;
     },
     async close({ tabId }) {
       await change(async () => {

@@ -1,11 +1,14 @@
 import type { ChromeDisplaySnapshot } from '../chrome/display.ts';
 import type { AppConnection } from './app-connection.ts';
 import {
+  ARRIVAL_TIMEOUT_MS,
   CONTENT_SCRIPT,
   type ContentScriptMessage,
   type OverlayState,
   type TabRefusal,
+  TYPING_PAUSE_MS,
 } from './content-script-messages.ts';
+import { tabPosition } from './tab-position.ts';
 
 type Port = chrome.runtime.Port;
 
@@ -14,8 +17,11 @@ export interface TabOverlays {
   sync(snapshot: ChromeDisplaySnapshot): void;
   /** Answers once nothing lies over the page any more, or all is back. */
   hideForInput(request: { readonly tabId: number; readonly yielded: boolean }): Promise<void>;
-  /** The person is about to see a tab that they were not at. */
-  tabComesForward(tabId: number): void;
+  /**
+   * Call before the agent brings a tab to the front. Settles when its pages hold back what the user types for the
+   * window that they are in.
+   */
+  expectArrival(tabId: number): Promise<void>;
   /** Tells the person why a tab that they have dragged to the agent is theirs again. */
   showRefusal(tabId: number, refusal: TabRefusal): void;
   /** The app has gone. */
@@ -23,6 +29,9 @@ export interface TabOverlays {
 }
 
 const EXPLAINED_MS = 8000;
+/** A frame may hang, and the agent still acts on the page around it. */
+const HOLD_TIMEOUT_MS = 300;
+const POLL_MS = 50;
 
 export interface TabOverlaysOptions {
   readonly tell: AppConnection['tell'];
@@ -38,6 +47,8 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
   const documents = new Map<number, Set<Port>>();
   /** Who waits for a view to be seen. */
   const waiting = new Set<{ readonly port: Port; readonly number: number; done(): void }>();
+  /** Tabs that the agent brings to the front, until the user has stopped typing for the window before. */
+  const arrivals = new Map<number, { inFront: boolean; until: number }>();
   let lastNumber = 0;
 
   const sessionOn = (tabId: number) => snapshot?.sessions.find((each) => each.tabId === tabId);
@@ -53,6 +64,37 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     const session = known && { ...known, steps: [] };
     lastNumber += 1;
     return { theme, locale, session, refusal, yielded: yielded.has(tabId), number: lastNumber };
+  }
+
+  /** Settles when the document has taken the message over. */
+  function send(tabId: number, port: Port, arrival?: OverlayState['arrival']): Promise<void> {
+    const view = { ...viewOf(tabId), arrival };
+    // A frame shows nothing of the agent, and may be of another site.
+    const bare = { ...view, session: undefined, refusal: undefined };
+    return new Promise((done) => {
+      waiting.add({ port, number: view.number, done });
+      port.postMessage(draws(port) ? view : bare);
+    });
+  }
+
+  function arrivalAt(tabId: number) {
+    const arrival = arrivals.get(tabId);
+    if (arrival && performance.now() < arrival.until) return arrival;
+    arrivals.delete(tabId);
+    return undefined;
+  }
+
+  /** Chrome does not always tell when a window gets the keyboard. */
+  async function watchArrival(tabId: number): Promise<void> {
+    const arrival = arrivals.get(tabId);
+    while (arrival && arrival === arrivalAt(tabId)) {
+      if ((await tabPosition(tabId)) === 'in-front') {
+        Object.assign(arrival, { inFront: true, until: performance.now() + TYPING_PAUSE_MS });
+        for (const port of portsOf(tabId)) void send(tabId, port, 'done');
+        return;
+      }
+      await new Promise((done) => setTimeout(done, POLL_MS));
+    }
   }
 
   function seen(port: Port, number: number): void {
@@ -94,6 +136,11 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
 
   function hear(tabId: number, port: Port, message: ContentScriptMessage): void {
     if (message.kind === 'shown') seen(port, message.number);
+    if (message.kind === 'stray-key') {
+      const arrival = arrivals.get(tabId);
+      if (arrival) arrival.until = Math.max(arrival.until, performance.now() + TYPING_PAUSE_MS);
+      return;
+    }
     const session = sessionOn(tabId);
     if (!session || message.kind === 'shown') return;
     const { sessionId, state, confirm } = session;
@@ -124,7 +171,9 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
       void chrome.runtime.lastError;
       forget(tabId, port);
     });
-    if (draws(port)) port.postMessage(viewOf(tabId));
+    const arrival = arrivalAt(tabId);
+    if (draws(port) || arrival) void send(tabId, port, arrival && 'expected');
+    if (arrival?.inFront) void send(tabId, port, 'done');
   });
   chrome.webNavigation.onCommitted.addListener(({ tabId }) => {
     // Frames come later than the page, and documents that have the script already keep it.
@@ -147,18 +196,18 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     async hideForInput({ tabId, yielded: wanted }) {
       if (wanted) yielded.add(tabId);
       else yielded.delete(tabId);
-      const drawer = drawerOf(tabId);
-      if (!drawer) return;
-      const view = viewOf(tabId);
-      await new Promise<void>((done) => {
-        waiting.add({ port: drawer, number: view.number, done });
-        drawer.postMessage(view);
-      });
+      const told = portsOf(tabId).map((port) => ({ port, shown: send(tabId, port) }));
+      // Only the page itself draws something. A frame may hang.
+      await told.find(({ port }) => draws(port))?.shown;
     },
-    tabComesForward(tabId) {
-      const view = { ...viewOf(tabId), comesForward: true };
-      const bare = { ...view, session: undefined, refusal: undefined };
-      for (const port of portsOf(tabId)) port.postMessage(draws(port) ? view : bare);
+    async expectArrival(tabId) {
+      arrivals.set(tabId, { inFront: false, until: performance.now() + ARRIVAL_TIMEOUT_MS });
+      watchArrival(tabId).catch(() => {});
+      const held = portsOf(tabId).map((port) => send(tabId, port, 'expected'));
+      await Promise.race([
+        Promise.all(held),
+        new Promise((done) => setTimeout(done, HOLD_TIMEOUT_MS)),
+      ]);
     },
     showRefusal(tabId, refusal) {
       update(() => refusals.set(tabId, refusal));

@@ -21,12 +21,14 @@ onSiteSettings((changed) => {
 const heldSettings = () => settings;
 
 const tell = (event: string, data: object) => link.tell(event, data);
-const driver = createPageDriver({ tell, settings: heldSettings });
+const expectArrival = (tabId: number) => overlays.expectArrival(tabId);
+const driver = createPageDriver({ tell, settings: heldSettings, expectArrival });
 const overlays = createTabOverlays({ tell, onUserInput: driver.loseFocus });
 const tabs = createSessionTabs({
   tell,
   settings: heldSettings,
   agentActedLately: driver.actedLately,
+  expectArrival,
 });
 
 const link = createAppConnection({
@@ -37,10 +39,7 @@ const link = createAppConnection({
     'settings.trust': trustSite,
     'tabs.list': tabs.listAll,
     'tabs.create': tabs.create,
-    'tabs.focus': async (tab: { readonly tabId: number }) => {
-      if (!(await tabs.isInFront(tab))) overlays.tabComesForward(tab.tabId);
-      await tabs.focus(tab);
-    },
+    'tabs.focus': tabs.focus,
     'tabs.close': tabs.close,
     'tabs.refuse': async ({ tabId, ...refusal }: TabRefusal & { readonly tabId: number }) => {
       await tabs.refuse({ tabId });

@@ -273,6 +273,35 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await page.see('document.querySelector("iframe").remove()');
   });
 
+  await t.test(
+    'a page that comes to the front gets no keys that were meant for another',
+    async () => {
+      await page.see(`{
+      const field = document.querySelector('input');
+      field.onkeydown = () => { field.value += 'b'; };
+      field.focus();
+    }`);
+      const field = 'document.querySelector("input").value';
+      await chrome.opens('http://shop.test/orders');
+      await sleep(300);
+      let isTyping = true;
+      const typing = (async () => {
+        while (isTyping) await person.presses('b');
+      })();
+      await link.request('tabs.focus', { tabId });
+      await page.see(`${field} = ''`);
+      await sleep(SETTLED_MS);
+      isTyping = false;
+      await typing;
+      assert.equal(await page.see(field), '');
+      await until('the pause to end', async () => {
+        await sleep(SETTLED_MS + 100);
+        await person.presses('b');
+        return (await page.see(field)) === 'b';
+      });
+    },
+  );
+
   await t.test('an answer leaves the page’s focus where it was', async () => {
     await page.see('document.querySelector("input").focus()');
     await asks('Your name');
@@ -357,6 +386,10 @@ test('the agent does in the page what its person has agreed to there', async (t)
   const clicking = run('computer', { action: 'left_click', ref: refOf('textbox') });
   const person = chrome.at('shop.test/form');
   await person.sees('要点击「Your name」吗？');
+  // Chrome says that somebody uses the computer, so nothing comes to the front until they turn to it.
+  const turnToTab = () =>
+    link.request('tabs.focus', { tabId: service.operations.snapshot().sessions[0]?.tabId });
+  await turnToTab();
   await sleep(SETTLED_MS);
   await person.clicks('允许这一次');
   await clicking;
@@ -434,6 +467,7 @@ test('the agent does in the page what its person has agreed to there', async (t)
   );
 
   const handedOver = run('request_handoff', { reason: 'login' });
+  await turnToTab();
   await person.clicks('停止');
   await assert.rejects(handedOver, { code: 'user-stopped' });
   // The page is theirs again, to print and to open windows.

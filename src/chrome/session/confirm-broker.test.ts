@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { createSignal } from '../../common/signal.ts';
 import type { ChromeConfirmQuestion } from '../confirmation.ts';
 import { ChromeConfirmBroker } from './confirm-broker.ts';
 import { createChromeConfirmNotifier } from './confirm-notifier.ts';
@@ -77,8 +78,10 @@ test('a person who looks elsewhere is told that the agent waits', (t) => {
   const shown: string[] = [];
   const opened: string[] = [];
   let inFront = true;
+  const handedOff = createSignal<[sessionId: string]>(assert.ifError);
   createChromeConfirmNotifier({
     broker,
+    operations: { onHandoff: handedOff.subscribe },
     show({ title, body }, onClick) {
       shown.push(`${title}: ${body}`);
       onClick();
@@ -94,5 +97,7 @@ test('a person who looks elsewhere is told that the agent waits', (t) => {
   inFront = false;
   void ask({ id: 'next', kind: 'site' });
   assert.match(shown.join(), /^Confirm a browser action: .* a site with no permission set/);
-  assert.deepEqual(opened, ['s']);
+  handedOff.emit('other');
+  assert.match(String(shown[1]), /needs you in Chrome/);
+  assert.deepEqual(opened, ['s', 'other']);
 });

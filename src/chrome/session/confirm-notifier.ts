@@ -3,10 +3,12 @@ import type { Log } from '../../common/log.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { ShowNotification } from '../../platform/index.ts';
 import type { ChromeConfirmBroker } from './confirm-broker.ts';
-import { chromeConfirmNoticeText } from './texts.ts';
+import type { ChromeOperations } from './operations.ts';
+import { chromeConfirmNoticeText, chromeHandoffNoticeText, type NoticeText } from './texts.ts';
 
 export interface ChromeConfirmNotifierOptions {
   readonly broker: Pick<ChromeConfirmBroker, 'onAsk'>;
+  readonly operations: Pick<ChromeOperations, 'onHandoff'>;
   readonly show: ShowNotification;
   readonly locale: () => Language;
   /** Whether the person has the app before them, where the question is. */
@@ -15,13 +17,14 @@ export interface ChromeConfirmNotifierOptions {
   readonly log: Log;
 }
 
-/** Tells a person who looks elsewhere that the agent waits for their answer. */
+/** Notifies a user who does not look at the app that the agent waits for them. */
 export function createChromeConfirmNotifier(options: ChromeConfirmNotifierOptions): Unsubscribe {
-  const { broker, show, locale, inFront, openSession, log } = options;
-  return broker.onAsk(({ kind, sessionId }) => {
+  const { broker, operations, show, locale, inFront, openSession, log } = options;
+
+  function notify(text: NoticeText, sessionId: string): void {
     if (inFront()) return;
     const supported = show(
-      chromeConfirmNoticeText(kind, locale()),
+      text,
       () => openSession(sessionId),
       (outcome) => {
         if (outcome.shown) return;
@@ -29,5 +32,15 @@ export function createChromeConfirmNotifier(options: ChromeConfirmNotifierOption
       },
     );
     if (!supported) log('confirmation notification not supported on this system');
-  });
+  }
+
+  const stops = [
+    broker.onAsk(({ kind, sessionId }) =>
+      notify(chromeConfirmNoticeText(kind, locale()), sessionId),
+    ),
+    operations.onHandoff((sessionId) => notify(chromeHandoffNoticeText(locale()), sessionId)),
+  ];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }

@@ -56,6 +56,9 @@ export class ChromeOperations {
   readonly #done = createSignal<[sessionId: string]>((error) =>
     this.#options.log(`a done listener failed; error=${errorClassOf(error)}`),
   );
+  readonly #handedOff = createSignal<[sessionId: string]>((error) =>
+    this.#options.log(`a hand-off listener failed; error=${errorClassOf(error)}`),
+  );
   readonly #confirmAnswered = createSignal<[event: Confirmation]>((error) =>
     this.#options.log(`a confirmation listener failed; error=${errorClassOf(error)}`),
   );
@@ -69,6 +72,8 @@ export class ChromeOperations {
   readonly onChange = this.#changed.subscribe;
   /** A conversation has no more to do in Chrome for now. */
   readonly onDone = this.#done.subscribe;
+  /** Called when the agent waits for the user to do something in Chrome. */
+  readonly onHandoff = this.#handedOff.subscribe;
   readonly onConfirmAnswer = this.#confirmAnswered.subscribe;
 
   refresh(): void {
@@ -173,6 +178,7 @@ export class ChromeOperations {
     record.state = 'paused';
     this.#options.log(`handoff requested; session=${sessionId} reason=${request.reason}`);
     this.#changed.emit();
+    this.#handedOff.emit(sessionId);
     try {
       await record.waiters.wait(AbortSignal.any([signal, stop]), waitCancelled);
     } catch (error) {

@@ -51,7 +51,27 @@ const NOTICES: Readonly<Record<ChromeConfirmQuestion['kind'], Bilingual>> = {
   },
 };
 
-/** For whoever looks neither at Chrome nor at the app. */
-export function chromeConfirmNoticeText(kind: ChromeConfirmQuestion['kind'], locale: Language) {
+export interface NoticeText {
+  readonly title: string;
+  readonly body: string;
+}
+
+export function chromeConfirmNoticeText(
+  kind: ChromeConfirmQuestion['kind'],
+  locale: Language,
+): NoticeText {
   return { title: NOTICE_TITLE[locale], body: NOTICES[kind][locale] };
+}
+
+const HANDOFF_TITLE: Bilingual = {
+  zh: 'Agent 需要你在 Chrome 中操作',
+  en: 'The agent needs you in Chrome',
+};
+const HANDOFF_BODY: Bilingual = {
+  zh: '请在 Chrome 中完成这一步，然后点「继续」。点击查看。',
+  en: 'Do this step in Chrome, then press Continue. Click to view.',
+};
+
+export function chromeHandoffNoticeText(locale: Language): NoticeText {
+  return { title: HANDOFF_TITLE[locale], body: HANDOFF_BODY[locale] };
 }

@@ -40,7 +40,10 @@ export interface ChromeTabHost extends PageHost {
     signal: AbortSignal,
     run: () => Promise<Result>,
   ): Promise<Result>;
-  /** Shows the tab to the person. Goes on when it cannot. */
+  /**
+   * Brings the tab to the front unless somebody uses the computer: what they type elsewhere would go into the page.
+   * Never rejects because Chrome cannot do it.
+   */
   focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
   /** Waits for a load that is on its way, and forgets the refs when it led to another address. */
   settle(tab: ChromeTab, signal: AbortSignal): Promise<void>;

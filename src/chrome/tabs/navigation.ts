@@ -41,7 +41,7 @@ const LOAD_POLL_MS = 200;
 /** So long a page that can be read may wait for its pictures and counters, of which some never come. */
 const REST_TIMEOUT_MS = 3000;
 const STAYED =
-  'The tab still shows the page before: there was no other page to show, or that page asked the user whether to leave it, and they chose to stay.';
+  'The tab still shows the page before: there was no other page to show, or something there is not saved, and leaving the page would lose it.';
 const LOAD_STATE =
   '() => ({ state: document.readyState, url: location.href, title: document.title })';
 

@@ -16,6 +16,8 @@ export interface PageDialogTracker {
   hasOpenDialog(targetId: string): boolean;
   /** Lets a page go on that has asked while the agent was not at work there. */
   closeDialog(targetId: string): void;
+  /** Call before the agent does something that may lead to another page, or close this one. */
+  expectLeaving(targetId: string): void;
   /** A page that answers shows no dialog: the person may have closed it while nobody was told. */
   forget(targetId: string): void;
   /** What came of the agent's doing and is not seen on the page: it would do it again. Each is told once. */
@@ -25,22 +27,40 @@ export interface PageDialogTracker {
 export interface PageDialogTrackerOptions {
   readonly cdp: CdpTransport;
   readonly isAgentAtWork: (tabId: number) => boolean;
-  readonly bringForward: (tabId: number) => void;
   readonly log: AgentBrowserLog;
 }
 
 /** A page can want things without end. */
 const MOST_NOTES = 5;
+/** A page asks at once whether it may be left, unless it is busy. Later, it was the user who wanted to leave. */
+const LEAVING_MS = 3000;
 const IN_CHROME = /^(https?|about|blob|data|file|javascript):/i;
 
+const UNSAVED =
+  'The page asked whether to leave it, since something there is not saved, and "Cancel" was answered. Open other pages with tabs_create. Only the user can leave this one: call request_handoff with reason "decision" and ask them.';
+
 export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogTracker {
-  const { cdp, isAgentAtWork, bringForward, log } = options;
+  const { cdp, isAgentAtWork, log } = options;
   const dialogs = new Map<string, { readonly type: unknown; readonly text: string }>();
   const notes = new Map<string, readonly string[]>();
+  /** When the agent last did something that may lead away from the page. */
+  const leftAt = new Map<string, number>();
 
   function note(targetId: string, text: string): void {
-    if (!isAgentAtWork(Number(targetId))) return;
     notes.set(targetId, [...(notes.get(targetId) ?? []), text].slice(0, MOST_NOTES));
+  }
+
+  /**
+   * Chrome shows the question whether to leave a page before all other windows, where the user's next key would
+   * answer it. So the agent stays, and what the page holds is not lost.
+   */
+  function stayOnPage(targetId: string): void {
+    const isAgentLeaving = performance.now() - (leftAt.get(targetId) ?? -Infinity) < LEAVING_MS;
+    if (!isAgentLeaving) return;
+    dialogs.delete(targetId);
+    log(`stayed on a page with unsaved changes; tab=${targetId}`);
+    note(targetId, UNSAVED);
+    cdp.send(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
   }
 
   function letGoOn(targetId: string): void {
@@ -59,20 +79,20 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
     switch (method) {
       case 'Page.javascriptDialogOpening':
         dialogs.set(targetId, { type, text: isText(message) ? message : '' });
-        letGoOn(targetId);
-        // Chrome itself brings the tab of a page that is not to be left before the person.
-        if (type === 'beforeunload') bringForward(Number(targetId));
+        if (type === 'beforeunload') stayOnPage(targetId);
+        else letGoOn(targetId);
         return;
       case 'Page.javascriptDialogClosed':
         dialogs.delete(targetId);
         return;
       case 'Page.downloadWillBegin': {
+        if (!isAgentAtWork(Number(targetId))) return;
         const name = JSON.stringify(clip(String(suggestedFilename)));
         note(targetId, `Chrome downloads ${name} for the user.`);
         return;
       }
       case 'Page.frameRequestedNavigation':
-        if (!isText(url) || IN_CHROME.test(url)) return;
+        if (!isText(url) || IN_CHROME.test(url) || !isAgentAtWork(Number(targetId))) return;
         note(
           targetId,
           `The page wanted to open ${clip(url)} in another program, about which Chrome may ask the user. The page takes no clicks until they have answered: call request_handoff with reason "decision" then.`,
@@ -81,13 +101,16 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
   }
 
   cdp.subscribe((event) => {
-    if (event.kind === 'detached') dialogs.delete(event.targetId);
-    else hear(event.targetId, event.method, isRecord(event.params) ? event.params : {});
+    if (event.kind === 'detached') {
+      dialogs.delete(event.targetId);
+      leftAt.delete(event.targetId);
+    } else hear(event.targetId, event.method, isRecord(event.params) ? event.params : {});
   });
 
   return Object.freeze<PageDialogTracker>({
     hasOpenDialog: (targetId) => dialogs.has(targetId),
     closeDialog: letGoOn,
+    expectLeaving: (targetId) => void leftAt.set(targetId, performance.now()),
     forget: (targetId) => void dialogs.delete(targetId),
     takeNotes(targetId) {
       const told = notes.get(targetId) ?? [];

@@ -83,12 +83,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const known = servicesByLink.get(link);
     if (known) return known;
     const cdp = createExtensionCdpTransport(link);
-    const dialogs = trackPageDialogs({
-      cdp,
-      isAgentAtWork: operations.isAtWork,
-      bringForward: (tabId) => void request(link, 'tabs.focus', { tabId }).catch(() => {}),
-      log,
-    });
+    const dialogs = trackPageDialogs({ cdp, isAgentAtWork: operations.isAtWork, log });
     const services: LinkServices = { cdp, dialogs };
     servicesByLink.set(link, services);
     cdp.subscribe((event) => {
@@ -122,7 +117,8 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     parameters: object | undefined,
     signal: AbortSignal,
   ): Promise<Readonly<Record<string, unknown>>> {
-    const { cdp, target, tabId } = tab;
+    const { cdp, target, tabId, link } = tab;
+    if (/^(Input|Page\.navigate)/.test(method)) servicesOf(link).dialogs.expectLeaving(target);
     const command = () => cdp.send(target, method, parameters, signal);
     const run = () =>
       method.startsWith('Input.') ? operations.agentInput(tabId, command) : command();
@@ -144,6 +140,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     signal?: AbortSignal,
   ): Promise<unknown> {
     const tabId = isCount(parameters.tabId) ? parameters.tabId : undefined;
+    if (method === 'tabs.close') servicesOf(link).dialogs.expectLeaving(String(tabId));
     const exceeded = () =>
       method === 'tabs.close'
         ? notClosed(tabId)

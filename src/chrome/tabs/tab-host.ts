@@ -88,7 +88,8 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
 
     async focusTab(tab, signal) {
       try {
-        await access.request(tab.link, 'tabs.focus', { tabId: tab.tabId }, signal);
+        const wish = { tabId: tab.tabId, unlessInUse: true };
+        await access.request(tab.link, 'tabs.focus', wish, signal);
       } catch (error) {
         signal.throwIfAborted();
         log(`could not bring the tab forward; ${describeTab(tab)}`, errorClassOf(error));

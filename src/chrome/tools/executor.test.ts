@@ -191,12 +191,12 @@ test('"back" waits until the page before is there', async () => {
   assert.match(Object(await run('navigate', { url: 'back' })).note, /no previous page/);
 });
 
-test('the agent is told when its person stays on a page that it wanted to leave', async () => {
+test('the agent is told when it could not leave a page', async () => {
   const { run } = atWork({
     'Page.navigate': () => ({ errorText: 'net::ERR_ABORTED' }),
   });
   await run('tabs_create');
-  assert.match(Object(await run('navigate', { url: 'https://shop.test/' })).note, /chose to stay/);
+  assert.match(Object(await run('navigate', { url: 'https://shop.test/' })).note, /is not saved/);
 });
 
 test('calls of one conversation wait for each other, and those of another do not', async () => {

@@ -1,4 +1,9 @@
-import { elementBox, findElement } from '../../page-automation/index.ts';
+import {
+  AgentBrowserError,
+  type CdpEvent,
+  elementBox,
+  findElement,
+} from '../../page-automation/index.ts';
 import type {
   ChromeConfirmAnswer,
   ChromeConfirmQuestion,
@@ -65,8 +70,14 @@ export function createAskUser(options: {
       const isOff = tab.link.closed;
       gone.abort(isOff ? chromeUnavailable('extension-not-connected') : notInGroupError(tab.tabId));
     });
-    const asking = broker.ask(asked, AbortSignal.any([signal, gone.signal]), show);
-    const outcome = await asking.finally(stopWatching).catch((error: unknown) => {
+    const stopHearing = tab.cdp.subscribe((event) => {
+      if (event.targetId === tab.target && endsPage(event)) gone.abort(pageGone());
+    });
+    const asking = broker.ask(asked, AbortSignal.any([signal, gone.signal]), show).finally(() => {
+      stopWatching();
+      stopHearing();
+    });
+    const outcome = await asking.catch((error: unknown) => {
       operations.setConfirm(sessionId, undefined);
       throw error instanceof ChromeConfirmWithdrawn ? withdrawn(error) : error;
     });
@@ -90,6 +101,20 @@ export function createAskUser(options: {
       return undefined;
     }
   }
+}
+
+/** Returns whether the tab shows another page after the event, or none. */
+function endsPage(event: CdpEvent): boolean {
+  if (event.kind === 'detached') return true;
+  if (event.method === 'Inspector.targetCrashed') return true;
+  return event.method === 'Page.frameNavigated' && !Object(event.params).frame?.parentId;
+}
+
+function pageGone(): AgentBrowserError {
+  return new AgentBrowserError(
+    'stale-ref',
+    'the page was left before the user answered, so the question was withdrawn and nothing was done. Call read_page and decide again.',
+  );
 }
 
 const withdrawn = ({ reason }: ChromeConfirmWithdrawn) =>

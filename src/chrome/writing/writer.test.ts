@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { eventually } from '../../../tests/support/until.ts';
+import { createSignal } from '../../common/signal.ts';
 import {
+  type CdpEvent,
   createAgentClipboards,
   DEFAULT_HIGH_RISK_SETTINGS,
   decideSiteAccess,
@@ -31,11 +33,21 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
   const { signal } = new AbortController();
   const url = String(await page.evaluate('location.href'));
   const { refs } = page.tab;
+  const pageEvents = createSignal<[event: CdpEvent]>(assert.ifError);
   const cdp = {
+    subscribe: pageEvents.subscribe,
     send: (_target: string, method: string, parameters: object) =>
       page.host.command(page.tab, method, parameters, signal),
   };
-  const tab = { tabId: 1, sessionId: 's', url, title: '', refs, cdp } as unknown as ChromeTab;
+  const tab = {
+    tabId: 1,
+    sessionId: 's',
+    target: '1',
+    url,
+    title: '',
+    refs,
+    cdp,
+  } as unknown as ChromeTab;
   const log = () => {};
   const rules: SiteRule[] = tier
     ? [{ pattern: urlHost(url), tier, source: { kind: 'manual', at: 1 }, updatedAt: 1 }]
@@ -79,6 +91,14 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
     },
     computer: (values: object) => writes.computer(tab, caller, { ...values }, signal),
     formInput: (values: object) => writes.formInput(tab, caller, { ...values }, signal),
+    /** Tells that the tab shows another document. */
+    navigated: (frame: object) =>
+      pageEvents.emit({
+        kind: 'event',
+        targetId: '1',
+        method: 'Page.frameNavigated',
+        params: { frame },
+      }),
     /** Waits for the question, lets something happen meanwhile, and answers it. */
     async answers(answer: string, meanwhile = async (): Promise<unknown> => undefined) {
       await eventually(() => broker.state().pending.length === 1);
@@ -129,7 +149,7 @@ test('a question takes the place of none that the person may be about to answer'
   const consent = { clearedHost: undefined, declared: false, impact: undefined };
   const asks = (tabId: number) => {
     const sessionId = String(tabId);
-    const tab = { tabId, sessionId } as unknown as ChromeTab;
+    const tab = { tabId, sessionId, cdp: { subscribe: () => () => {} } } as unknown as ChromeTab;
     const question = {
       id: sessionId,
       sessionId,
@@ -166,6 +186,20 @@ test('what is done is what the person agreed to, or nothing', async () => {
   assert.deepEqual(question?.answers, ['allow-once', 'deny']);
   await cheap;
   assert.equal(await page.evaluate('told'), 0);
+});
+
+test('a question is withdrawn when its page has gone', async () => {
+  const { refTo, computer, broker, navigated } = await atWork('<button id=add>Add</button>');
+  const click = assert.rejects(computer({ action: 'left_click', ref: await refTo('add') }), {
+    code: 'stale-ref',
+    message: /was left before the user answered/,
+  });
+  await eventually(() => broker.state().pending.length === 1);
+  navigated({ id: 'advertisement', parentId: 'page' });
+  assert.equal(broker.state().pending.length, 1);
+  navigated({ id: 'page' });
+  await click;
+  assert.deepEqual(broker.state().pending, []);
 });
 
 test('a click in a picture of the page reaches what is seen there, also further down and in a frame', async () => {

@@ -60,6 +60,7 @@ export async function startChrome(
   });
   createChromeConfirmNotifier({
     broker: confirmBroker,
+    operations,
     show: createNotificationPresenter(services),
     locale,
     inFront: () => window.current?.visible === true && window.current.focused,
