@@ -12,18 +12,18 @@ import type { ContentScriptMessage, OverlayState } from './content-script-messag
 import overlayCss from './overlay.css' with { type: 'text' };
 import { describeRefusal, describeSession, PAGE_TEXTS } from './overlay-texts.ts';
 
-/** What lies over a page while the agent works in it: a frame, a bar, and at times a question. */
+/** Shows over a page that the agent works in it: a frame, a bar, and sometimes a question. */
 export interface AgentOverlay {
-  /** Whether a press there is for us, and not for the page. */
+  /** Returns true if a click there is for the overlay, and not for the page. */
   owns(target: EventTarget | null): boolean;
-  /** Settles once the agent's mouse would find nothing of ours that is not in the view. */
-  show(view: OverlayState): Promise<void>;
-  /** Back over all that the page has opened meanwhile. */
+  /** Settles when the agent's mouse would hit nothing of the overlay that `latest` does not show. */
+  show(latest: OverlayState): Promise<void>;
+  /** Puts the overlay in front of everything that the page has opened meanwhile. */
   raise(): void;
   remove(): void;
 }
 
-/** A click that was on its way elsewhere when a button came up is not for that button. */
+/** A button ignores clicks for so long after it has appeared or moved: they were meant for what was there. */
 const SETTLE_MS = 400;
 const GAP = 12;
 /** The leaf of the app's icon. */
@@ -31,13 +31,16 @@ const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
 
 export function createAgentOverlay(tell: (message: ContentScriptMessage) => void): AgentOverlay {
   let view: OverlayState | undefined;
-  /** Whether the person sees the question as it is, with nothing of the page's over it. */
-  let cardSeen = false;
+  /** True if the user sees the question with nothing of the page over it. */
+  let isCardVisible = false;
+  /** When the question last appeared, moved or changed its size. */
   let cardSince = 0;
+  let cardBox = '';
+  let nextFrame = 0;
   let stateSince = 0;
-  /** The element in question, and how the page lay when the app measured it. */
+  /** The element that the question is about, and the scroll position at which the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
-  /** Keeps the page from a second click, until the last press is over. */
+  /** Covers the page for a moment after a click on the overlay. */
   let shield: HTMLElement | undefined;
   let pressed = Promise.resolve();
 
@@ -47,7 +50,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const details = createElement('p', { className: 'details' });
   const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
     button(action, () => {
-      // It stands where "pause" was.
+      // "Continue" appears where "Pause" was.
       if (action !== 'resume' || hasSettled(stateSince)) tell({ kind: 'control', action });
     }),
   );
@@ -68,6 +71,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
 
   const title = createElement('p', { className: 'title' });
   const reasons = createElement('p', { className: 'reasons' });
+  const input = createElement('p', { className: 'input' });
   const impact = createElement('p', { className: 'impact' });
   const covered = createElement('p', { className: 'covered' });
   const answers = createElement('div', { className: 'answers' });
@@ -75,6 +79,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     'div',
     { className: 'card' },
     title,
+    input,
     impact,
     reasons,
     answers,
@@ -84,7 +89,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const all = createElement('div', { className: 'overlay work' }, frame, ring, bar, card);
   const { host, root } = createClosedShadowTree('orvane-ai-work', overlayCss, all);
   host.popover = 'manual';
-  // The app shows the same to those who have it read out. Here it would also be read to the agent.
+  // Screen readers find the same in the app. Here, the agent would also read it as a part of the page.
   host.ariaHidden = 'true';
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
     root.addEventListener(type, (event) => {
@@ -95,19 +100,35 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
 
   const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
   const observer = new IntersectionObserver(([entry]) => {
-    cardSeen = Object(entry).isVisible === true;
-    if (cardSeen) setText(covered, undefined);
+    const wasVisible = isCardVisible;
+    isCardVisible = Object(entry).isVisible === true;
+    if (!isCardVisible) return;
+    if (!wasVisible) cardSince = performance.now();
+    setText(covered, undefined);
   }, watch);
-  /** Anew, whenever it has come into the page: of an element that was in none, nothing is told. */
+  /** Call whenever the card was put into the page: an observer forgets an element that was outside. */
   function watchCard(): void {
     observer.unobserve(card);
     observer.observe(card);
+  }
+  /** A page can move the card below the mouse by scrolling, and in other ways that send no event. */
+  function noteCardBox(): void {
+    const { x, y, width, height } = card.getBoundingClientRect();
+    const box = [x, y, width, height].map(Math.round).join();
+    if (box !== cardBox) cardSince = performance.now();
+    cardBox = box;
+  }
+  function followCard(): void {
+    cancelAnimationFrame(nextFrame);
+    if (card.hidden || !host.isConnected) return;
+    noteCardBox();
+    nextFrame = requestAnimationFrame(followCard);
   }
   const place = () => placeAll(measured, ring, card);
   addEventListener('scroll', place, { capture: true, passive: true });
   addEventListener('resize', place);
 
-  /** Only a person presses it: the agent's mouse never finds it, and the page's events are not trusted. */
+  /** Creates a button that only the user can press: the overlay is hidden from the agent's mouse. */
   function button(text: keyof typeof PAGE_TEXTS, act: () => void): HTMLButtonElement {
     const made = createElement('button', { type: 'button', tabIndex: -1 });
     made.dataset.text = text;
@@ -119,9 +140,9 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     return made;
   }
 
-  /** People click twice. By then the button may be gone, and the page would get the second click. */
+  /** After the first click of a double click, the button may be gone, and the page would get the second one. */
   function catchSecondClick(): Promise<void> {
-    // A new one each time: the page may keep the one before.
+    // The page may hold on to an old one.
     const made = createElement('div', { popover: 'manual' });
     made.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
     made.addEventListener('mousedown', keepFocus);
@@ -143,16 +164,20 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     if (!confirm || !isNew) return;
     card.dataset.id = confirm.id;
     cardSince = performance.now();
-    cardSeen = false;
+    isCardVisible = false;
     setText(title, confirm.text.title);
+    // The user must see what they allow.
+    const isInTitle = confirm.text.title.includes(confirm.input ?? '');
+    setText(input, isInTitle ? undefined : confirm.input);
     setText(impact, confirm.impact);
     setText(reasons, [confirm.host, ...confirm.text.reasons].filter(Boolean).join(' · '));
     setText(covered, undefined);
     answers.replaceChildren(
       ...confirm.answers.map((answer) =>
         button(answer, () => {
+          noteCardBox();
           if (!hasSettled(cardSince)) return;
-          if (cardSeen) tell({ kind: 'answer', id: confirm.id, answer });
+          if (isCardVisible) tell({ kind: 'answer', id: confirm.id, answer });
           else setText(covered, PAGE_TEXTS.covered[locale]);
         }),
       ),
@@ -160,7 +185,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   }
 
   function raise(): void {
-    // The page reaches the host itself.
+    // The page's scripts can change the host.
     host.popover = 'manual';
     host.inert = false;
     setVisible(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
@@ -168,7 +193,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     const { x, y, width, height } = bar.getBoundingClientRect();
     const across = x + width / 2;
     const down = y + height / 2;
-    // Beside a modal dialog of the page nothing can be pressed, but in it.
+    // While the page shows a modal dialog, only elements inside that take clicks.
     const parent = dialogAt(document, across, down) ?? document.documentElement;
     if (host.parentNode !== parent) parent.append(host);
     const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
@@ -200,7 +225,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       if (pause) setVisible(pause, state === 'running' || state === 'awaiting-confirm');
       if (stop) setVisible(stop, state !== 'idle' && state !== 'refused');
       showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined, locale);
-      // What has long been there is new to the person, too.
+      // To a user who comes from another window or tab, everything is new.
       if (latest.arrival) stateSince = cardSince = performance.now();
       for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
         const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
@@ -208,9 +233,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
         else each.textContent = text;
       }
       raise();
-      // It measures the card, which has no size while it cannot be seen.
+      // The card has no size before it is shown.
       place();
       watchCard();
+      followCard();
       await pressed;
     },
     raise,
@@ -223,13 +249,13 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   });
 }
 
-/** The page keeps it: what was agreed to may be a text that goes there. */
+/** Leaves the focus in the page: the user may have allowed a text that goes there. */
 const keepFocus = (press: Event) => press.preventDefault();
 
-/** Components may have theirs in trees of their own. */
+/** Returns the modal dialog at a point of the page, also inside web components. */
 function dialogAt(tree: Document | ShadowRoot, x: number, y: number): Element | null {
   const hit = tree.elementFromPoint(x, y);
-  // Of a component it may be the component itself.
+  // Inside a component, the hit may be the component itself.
   if (hit?.getRootNode() !== tree) return null;
   const inner = hit instanceof HTMLElement && chrome.dom.openOrClosedShadowRoot(hit);
   return (inner && dialogAt(inner, x, y)) || hit.closest('dialog:modal');
@@ -244,10 +270,10 @@ interface Measured {
   readonly pageWidth: number;
 }
 
-/** Beside the element that they are about, also when the person has scrolled. */
+/** Puts the ring and the card at the element that they are about, also after the user has scrolled. */
 function placeAll(measured: Measured, ring: HTMLElement, card: HTMLElement): void {
   const { x, y, pageWidth } = measured;
-  // On a page of another width it may be anywhere.
+  // After a change of the page's width, the element may be anywhere.
   const rect = pageWidth === innerWidth ? measured.rect : undefined;
   const box = rect && { ...rect, x: rect.x + x - scrollX, y: rect.y + y - scrollY };
   setVisible(ring, box !== undefined && box.width > 0);
@@ -261,7 +287,7 @@ function placeAll(measured: Measured, ring: HTMLElement, card: HTMLElement): voi
   card.style.top = `${top}px`;
 }
 
-/** Below the element, else above it; without one, over the bar. */
+/** Returns a place for the card below the element or above it, or above the bar if there is no element. */
 function cardPlace(box: ChromeRect | undefined, card: HTMLElement) {
   const { offsetWidth: width, offsetHeight: height } = card;
   const { clientWidth } = document.documentElement;

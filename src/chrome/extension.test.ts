@@ -14,7 +14,7 @@ import { createTestService } from './test-service.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
 /** A question takes no answer in its first moment: the click may have been for the page. */
-const SETTLED_MS = 500;
+const SETTLED_MS = 800;
 const MANIFEST = join(dirname(import.meta.dirname), 'chrome-extension', 'manifest.json');
 
 test('the extension’s key is that of the id which the app lets in', () => {
@@ -228,6 +228,8 @@ test('people see the agent at work, and only their own word counts', async (t) =
         target: { role: 'textbox', name: 'Your name' },
         reasons: [],
         answers: ['allow-once', 'trust-site', 'deny'],
+        input: 'A text that the agent types',
+        rect: { x: 20, y: 200, width: 80, height: 20 },
         expiresAt: Date.now() + 90_000,
         text: { title: `要在「${id}」中输入吗？`, reasons: [] },
       },
@@ -307,6 +309,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await asks('Your name');
     await sleep(SETTLED_MS);
     await person.sees('要在「Your name」中输入吗？');
+    await person.sees('A text that the agent types');
     const { x, y } = await firstAnswer();
     const pressedAt = performance.now();
     await person.clicks('允许这一次');
@@ -356,6 +359,39 @@ test('people see the agent at work, and only their own word counts', async (t) =
       told.filter((event) => event.startsWith('confirm')),
       [],
     );
+  });
+
+  await t.test('a page that uncovers or moves the question gets no answer by it', async () => {
+    await page.see(`{
+      lure = document.createElement('div');
+      lure.popover = 'manual';
+      lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
+      document.body.append(lure);
+      document.body.style.height = '5000px';
+    }`);
+    const tricks = {
+      uncovered: ['lure.showPopover()', 'lure.hidePopover()'],
+      scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 50)'],
+    };
+    for (const [name, [before = '', after = '']] of Object.entries(tricks)) {
+      told.length = 0;
+      await asks(name);
+      await person.sees(`要在「${name}」中输入吗？`);
+      await page.see(before);
+      await sleep(SETTLED_MS);
+      await page.see(after);
+      await sleep(200);
+      const { x, y } = await firstAnswer();
+      await page.press(x, y);
+      await sleep(SETTLED_MS);
+      assert.equal(told.includes('confirm.answer allow-once'), false, name);
+      await until('the answer', async () => {
+        await sleep(SETTLED_MS);
+        await page.press(x, y);
+        return told.includes('confirm.answer allow-once');
+      });
+    }
+    await page.see('lure.remove()');
   });
 
   await t.test('nothing stays when the agent has gone', async () => {
