@@ -169,7 +169,9 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
   await t.test('the person signs in where the agent cannot', async () => {
     await call('navigate', { url: 'http://tea.test/sign-in' });
     const handoff = call('request_handoff', { reason: 'login' });
-    await until('the pause', () => operations.paused()[0]);
+    const paused = await until('the pause', () => operations.paused()[0]);
+    // They turn to it themselves: Chrome says that somebody uses the computer.
+    await link.request('tabs.focus', { tabId: paused.tabId });
     const theirs = chrome.at('tea.test/sign-in');
     await theirs.sees('Please sign in');
     // Chrome may not know of the pause at their first click.

@@ -103,9 +103,9 @@ export function createAskUser(options: {
   }
 }
 
-/** Returns whether the tab shows another page after the event, or none. */
+/** Returns whether the event says that the tab shows another page, or that the page has crashed. */
 function endsPage(event: CdpEvent): boolean {
-  if (event.kind === 'detached') return true;
+  if (event.kind === 'detached') return false;
   if (event.method === 'Inspector.targetCrashed') return true;
   return event.method === 'Page.frameNavigated' && !Object(event.params).frame?.parentId;
 }
