@@ -1,6 +1,7 @@
 import { isRecord, parseSome } from '../common/records.ts';
 import {
   DEFAULT_HIGH_RISK_KEYWORDS,
+  mergeHighRiskKeywords,
   parseHighRiskKeywords,
 } from '../page-automation/settings/high-risk-settings.ts';
 import { siteRuleFor } from '../page-automation/settings/site-access.ts';
@@ -85,8 +86,8 @@ export async function migrateSiteSettings(sent: {
       rules.set(rule.pattern, rule);
     }
     const wanted = Array.isArray(sent.keywords) ? sent.keywords : [];
-    const keywords = parseHighRiskKeywords([...own.keywords, ...wanted]) ?? own.keywords;
-    const keywordsAdded = keywords.length - own.keywords.length;
+    const keywords = mergeHighRiskKeywords(wanted, own.keywords);
+    const keywordsAdded = keywords.filter((keyword) => !own.keywords.includes(keyword)).length;
     return { rules: [...rules.values()], keywords, migration: { added, tightened, keywordsAdded } };
   });
   return { ...describeSiteSettings(settings), alreadyDone, counts: settings.migration };

@@ -170,9 +170,13 @@ test('the extension does in the person’s Chrome what the app asks for', async 
       ruleFor('*.test', 'block'),
       ruleFor('a.b', 'read'),
     ];
-    const sent = { rules, keywords: ['Pay', '付款'] };
+    // With the extension's own words there are more than can be stored.
+    const keywords = ['付款', ...Array.from({ length: 96 }, (_, index) => `Pay ${index}`)];
+    const sent = { rules, keywords };
     const answer = Object(await link.request('settings.migrate', sent));
-    assert.deepEqual(answer.counts, { added: 1, tightened: 1, keywordsAdded: 1 });
+    assert.deepEqual(answer.counts, { added: 1, tightened: 1, keywordsAdded: 96 });
+    assert.deepEqual(answer.settings.keywords.slice(0, 97), keywords);
+    assert.equal(answer.settings.keywords.length, 100);
     assert.equal(answer.alreadyDone, false);
     assert.equal(Object(await link.request('settings.migrate', sent)).alreadyDone, true);
     const trusted = Object(

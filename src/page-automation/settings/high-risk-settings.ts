@@ -70,6 +70,20 @@ export function parseHighRiskKeywords(value: unknown): readonly string[] | undef
   return [...byFold.values()];
 }
 
+/** Returns the keywords of both lists without duplicates. Those of the first list go first if there are too many. */
+export function mergeHighRiskKeywords(
+  first: readonly unknown[],
+  second: readonly unknown[],
+): readonly string[] {
+  const keywords = [...first, ...second].map(normalizeHighRiskKeyword);
+  const byFold = new Map<string, string>();
+  for (const keyword of keywords) {
+    const folded = keyword?.toLowerCase() ?? '';
+    if (keyword !== undefined && !byFold.has(folded)) byFold.set(folded, keyword);
+  }
+  return [...byFold.values()].slice(0, MAX_HIGH_RISK_KEYWORDS);
+}
+
 function normalizeHighRiskKeyword(value: unknown): string | undefined {
   if (!isText(value)) return undefined;
   const keyword = value.normalize('NFKC').replace(/\s+/g, ' ').trim();
