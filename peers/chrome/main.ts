@@ -29,6 +29,8 @@ export interface Chrome {
 export interface ChromeOptions {
   /** The folder of the unpacked extension. */
   readonly extension: string;
+  /** The folders of other extensions that the user has. */
+  readonly otherExtensions?: readonly string[];
   /** The folder in which native messaging hosts are registered. */
   readonly nativeHosts: string;
   readonly browserArguments?: readonly string[];
@@ -67,13 +69,13 @@ export async function launchChrome(options: ChromeOptions): Promise<Chrome> {
 const portFile = (profile: string) => join(profile, 'DevToolsActivePort');
 
 async function open(profile: string, options: ChromeOptions): Promise<ChildProcess> {
-  const { extension, headless = true, browserArguments = [] } = options;
+  const { extension, otherExtensions = [], headless = true, browserArguments = [] } = options;
   rmSync(portFile(profile), { force: true });
   const browser = spawn(
     process.env.ORVANE_BROWSER ?? 'chromium',
     [
       `--user-data-dir=${profile}`,
-      `--load-extension=${extension}`,
+      `--load-extension=${[extension, ...otherExtensions].join()}`,
       '--remote-debugging-port=0',
       '--no-first-run',
       '--no-default-browser-check',

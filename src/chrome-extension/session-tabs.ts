@@ -24,6 +24,8 @@ export interface SessionTabs {
   create(session: SessionNamed & { readonly color: TabGroupColor }): Promise<object>;
   /** With `unlessInUse`, nothing happens while somebody uses the computer: they may be typing elsewhere. */
   focus(tab: TabNamed & { readonly unlessInUse?: boolean }): Promise<void>;
+  /** Opens an address where Chrome lets no debugger in. Settles when the tab shows another page. */
+  navigate(tab: TabNamed & { readonly url: string }): Promise<void>;
   close(tab: TabNamed): Promise<void>;
   /** The tabs stay, as the person's own. */
   release(session: SessionNamed): Promise<void>;
@@ -51,6 +53,8 @@ interface Memory {
 const KEY = 'sessionTabs';
 const EMPTY: Memory = { groups: {}, owners: {}, opened: [] };
 const GROUP_TITLE = 'Orvane AI';
+/** Shorter than the app waits for a response. */
+const NAVIGATION_TIMEOUT_MS = 10_000;
 /** The shortest time that Chrome accepts. */
 const IDLE_SECONDS = 15;
 
@@ -206,6 +210,12 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       const shown = state === 'minimized' ? ({ state: 'normal' } as const) : {};
       await chrome.windows.update(windowId, { focused: true, ...shown });
     },
+    async navigate({ tabId, url }) {
+      if (isSiteBlocked(await settings(), url)) throw new Refusal('site-blocked');
+      const committed = nextPage(tabId);
+      await chrome.tabs.update(tabId, { url });
+      await committed;
+    },
     async close({ tabId }) {
       await change(async () => {
         if (!opened.has(tabId)) throw new Refusal('user-tab');
@@ -226,6 +236,18 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
         await ungroup([tabId]);
       }),
   });
+}
+
+/** Settles when the tab shows another page, or after a timeout: an address may lead to a file. */
+function nextPage(tabId: number): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const { onCommitted } = chrome.webNavigation;
+  const hear = (page: { readonly tabId: number; readonly frameId: number }) => {
+    if (page.tabId === tabId && page.frameId === 0) resolve();
+  };
+  onCommitted.addListener(hear);
+  setTimeout(resolve, NAVIGATION_TIMEOUT_MS);
+  return promise.finally(() => onCommitted.removeListener(hear));
 }
 
 const idOf = ({ id = chrome.tabs.TAB_ID_NONE }: Tab): number => id;

@@ -40,6 +40,7 @@ const link = createAppConnection({
     'tabs.list': tabs.listAll,
     'tabs.create': tabs.create,
     'tabs.focus': tabs.focus,
+    'tabs.navigate': tabs.navigate,
     'tabs.close': tabs.close,
     'tabs.refuse': async ({ tabId, ...refusal }: TabRefusal & { readonly tabId: number }) => {
       await tabs.refuse({ tabId });

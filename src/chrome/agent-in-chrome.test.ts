@@ -1,18 +1,20 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { folderWith } from '../../tests/support/folder.ts';
 import { until } from '../../tests/support/until.ts';
 import { CHROME_CALLER_META_KEY } from './caller.ts';
 import type { ChromeConfirmAnswer } from './confirmation.ts';
-import { openTestChrome } from './test-chrome.ts';
+import { extensionIdOf, openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
 import { createChromeLook } from './tools/look-client.ts';
 import { renderChromeTool } from './tools/tool-results.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
 test('the agent acts in a real Chrome, behind the person’s back and with their leave', async (t) => {
-  const { app, chrome, log } = await openTestChrome(t);
+  const other = otherExtension(t);
+  const { app, chrome, log } = await openTestChrome(t, [other.folder]);
   const looked = Promise.withResolvers<void>();
   const service = createTestService({
     bridge: app.bridge,
@@ -197,4 +199,33 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     await refused;
     assert.deepEqual(confirmBroker.state().pending, []);
   });
+
+  await t.test('leaves a page in which another extension shows something', async () => {
+    await call('navigate', { url: 'http://coffee.test/form' });
+    const page = chrome.at('coffee.test/form');
+    await page.evaluate(`{
+      const frame = document.createElement('iframe');
+      frame.src = '${other.page}';
+      document.body.append(frame);
+    }`);
+    const read = () => call('read_page');
+    const refused = await until('the refusal', () => read().then(() => undefined, String));
+    assert.match(refused, /another extension, such as a password manager/);
+    await call('navigate', { url: 'http://coffee.test/orders' });
+    assert.match(await read(), /Orders of May/);
+  });
 });
+
+/** Creates an extension that shows a frame in pages, as password managers do. */
+function otherExtension(t: TestContext) {
+  const folder = folderWith(t, {
+    'frame.html': 'Passwords',
+    'manifest.json': JSON.stringify({
+      manifest_version: 3,
+      name: 'Passwords',
+      version: '1',
+      web_accessible_resources: [{ resources: ['frame.html'], matches: ['<all_urls>'] }],
+    }),
+  });
+  return { folder, page: `chrome-extension://${extensionIdOf(Buffer.from(folder))}/frame.html` };
+}

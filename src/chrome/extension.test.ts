@@ -4,12 +4,11 @@ import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { until } from '../../tests/support/until.ts';
-import { sha256Of } from '../common/sha256.ts';
 import type { ChromeSessionDisplay } from './display.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { CHROME_EXTENSION_VERSION } from './link/messages.ts';
 import { parseChromeTabInfo, parseChromeTabList } from './tab-info.ts';
-import { openDebugger, openTestChrome } from './test-chrome.ts';
+import { extensionIdOf, openDebugger, openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
@@ -19,9 +18,7 @@ const MANIFEST = join(dirname(import.meta.dirname), 'chrome-extension', 'manifes
 
 test('the extension’s key is that of the id which the app lets in', () => {
   const { key, version } = JSON.parse(readFileSync(MANIFEST, 'utf8'));
-  const digits = sha256Of(Buffer.from(key, 'base64')).slice(0, 32);
-  const id = digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
-  assert.equal(id, chromeExtensionIds.offline);
+  assert.equal(extensionIdOf(Buffer.from(key, 'base64')), chromeExtensionIds.offline);
   assert.equal(version, CHROME_EXTENSION_VERSION);
 });
 

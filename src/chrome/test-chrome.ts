@@ -6,6 +6,7 @@ import { startWebSites } from '../../peers/web-sites/main.ts';
 import { build } from '../../scripts/build.ts';
 import { folderWith } from '../../tests/support/folder.ts';
 import { until } from '../../tests/support/until.ts';
+import { sha256Of } from '../common/sha256.ts';
 import type { ChromeConnection } from './connection.ts';
 import { createChromeBridge } from './link/bridge.ts';
 import { channelLocation } from './link/channel-location.ts';
@@ -18,7 +19,7 @@ const BUILD = join(dirname(dirname(import.meta.dirname)), 'build');
 const HOST_NAME = 'zenu.orvane.desk.test';
 
 /** A person's Chrome with the extension that ships, and the app's end of it, set up as they do it. */
-export async function openTestChrome(t: TestContext) {
+export async function openTestChrome(t: TestContext, otherExtensions: readonly string[] = []) {
   await build();
   const folder = folderWith(t);
   const directory = join(folder, 'chrome-bridge');
@@ -80,9 +81,20 @@ export async function openTestChrome(t: TestContext) {
   const app = await startApp();
   t.after(app.stop);
   const { browserArguments } = sites;
-  const chrome = await launchChrome({ extension, nativeHosts: hosts, browserArguments });
+  const chrome = await launchChrome({
+    extension,
+    otherExtensions,
+    nativeHosts: hosts,
+    browserArguments,
+  });
   t.after(chrome.stop);
   return { app, startApp, chrome, log };
+}
+
+/** Returns the id that Chrome gives an extension by its key, or by its folder if it has none. */
+export function extensionIdOf(keyOrFolder: Buffer): string {
+  const digits = sha256Of(keyOrFolder).slice(0, 32);
+  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
 }
 
 /** Works in a tab without all that stands between the agent and Chrome. */

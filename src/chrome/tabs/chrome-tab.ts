@@ -45,6 +45,8 @@ export interface ChromeTabHost extends PageHost {
    * Never rejects because Chrome cannot do it.
    */
   focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
+  /** Opens the address without the DevTools protocol, which Chrome refuses on some pages. */
+  leavePage(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void>;
   /** Waits for a load that is on its way, and forgets the refs when it led to another address. */
   settle(tab: ChromeTab, signal: AbortSignal): Promise<void>;
 }

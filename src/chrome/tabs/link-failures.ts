@@ -36,6 +36,12 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
   if (code === 'password-field') return secretField();
   if (code === 'no-text-field') return noTextField();
   if (code === 'persons-focus') return personsFocus();
+  if (/different extension/i.test(describeError(error))) {
+    return new PageNotDebuggable(
+      tabId,
+      'another extension, such as a password manager, shows something in it. The user can switch that extension off for this site.',
+    );
+  }
   // As when a click leads to another program. Nobody knows how much of the command was done.
   if (/detached while handling/i.test(describeError(error))) {
     return new AgentBrowserError('timeout', 'Chrome let go of the page just then; try again.');
@@ -54,17 +60,33 @@ function personsFocus(): ChromeToolError {
   );
 }
 
-/** The same for a page that Chrome does not let anybody drive. */
+/** Chrome refuses the DevTools protocol on the page. The tab can still be sent to another address. */
+export class PageNotDebuggable extends ChromeToolError {
+  override readonly name = 'PageNotDebuggable';
+
+  constructor(tabId: number, why: string) {
+    super(
+      'debugger-unavailable',
+      `Chrome does not let Orvane AI work on the page in tab ${tabId}: ${why} Nothing was done. You can leave the page with navigate.`,
+    );
+  }
+}
+
+/** Returns the error for the agent when Chrome does not let the extension attach its debugger. */
 export function attachFailure(error: unknown, tab: ChromeTab, log: AgentBrowserLog): unknown {
   log(`debugger attach failed; ${describeTab(tab)}`, errorClassOf(error));
   const failure = commandFailure(error, tab, log);
   if (failure !== error) return failure;
-  const why = /already attached/i.test(describeError(error))
-    ? 'another debugger — DevTools or another extension — is attached to it'
-    : 'the page cannot be debugged, such as a Chrome page or the Web Store';
-  return new ChromeToolError(
-    'debugger-unavailable',
-    `Chrome would not let Orvane AI attach to tab ${tab.tabId} (${why}). Nothing was done. Ask the user to close DevTools on that tab, or use another tab.`,
+  const reason = describeError(error);
+  if (/already attached/i.test(reason)) {
+    return new ChromeToolError(
+      'debugger-unavailable',
+      `Chrome would not let Orvane AI attach to tab ${tab.tabId} (another debugger — DevTools or another extension — is attached to it). Nothing was done. Ask the user to close DevTools on that tab, or use another tab.`,
+    );
+  }
+  return new PageNotDebuggable(
+    tab.tabId,
+    'it is one of the pages that belong to Chrome, such as the Web Store.',
   );
 }
 
@@ -84,6 +106,8 @@ export function requestFailure(
     log(`the extension kept a tab the user brought in open; request=${method} tab=${tabId}`);
     return userTabError(tabId);
   }
+  const siteRefusal = extensionSiteRefusal(code);
+  if (siteRefusal) return siteRefusal;
   log(`extension request ${method} failed`, errorClassOf(error));
   return new ChromeToolError(
     'unavailable',

@@ -13,6 +13,7 @@ import {
 import { ChromeToolError } from '../tool-error.ts';
 import { type ChromeAddressPolicy, describeTab } from './address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
+import { PageNotDebuggable } from './link-failures.ts';
 
 export interface NavigationResult extends PageInfo {
   readonly tabId: number;
@@ -56,7 +57,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     addresses.assertTarget(tab, address);
     await addresses.assertReadable(tab, address);
     tab.refs = new Map();
-    const answer = await sendCommand(context, 'Page.navigate', { url: address });
+    const answer = await goTo(context, address);
     const failure = nonEmptyText(answer.errorText);
     if (answer.isDownload === true) return 'download';
     if (!failure) return 'begun';
@@ -108,7 +109,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     const isBlank = async () => Object(await evaluate(context, LOAD_STATE, [])).url === BLANK;
     tab.refs = new Map();
     try {
-      await sendCommand(context, 'Page.navigate', { url: BLANK });
+      await goTo(context, BLANK);
       // For a moment Chrome still has the old address, at which the extension refuses to be asked.
       await until(() => isBlank().catch(() => false), signal);
     } catch (error) {
@@ -136,6 +137,21 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     const hasStayed = move === 'doubtful' && tab.url === url;
     return { ...resultOf(tab), ...(hasStayed && { note: STAYED }) };
   };
+}
+
+/** Returns what Chrome says of the navigation that has begun. */
+async function goTo(
+  context: ChromeTabContext,
+  url: string,
+): Promise<Readonly<Record<string, unknown>>> {
+  const { host, tab, signal } = context;
+  try {
+    return await sendCommand(context, 'Page.navigate', { url });
+  } catch (error) {
+    if (!(error instanceof PageNotDebuggable)) throw error;
+    await host.leavePage(tab, url, signal);
+    return {};
+  }
 }
 
 async function historyOf(context: ActionContext<ChromeTabHost, ChromeTab>) {

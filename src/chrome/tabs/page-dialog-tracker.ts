@@ -34,7 +34,7 @@ export interface PageDialogTrackerOptions {
 const MOST_NOTES = 5;
 /** A page asks at once whether it may be left, unless it is busy. Later, it was the user who wanted to leave. */
 const LEAVING_MS = 3000;
-const IN_CHROME = /^(https?|about|blob|data|file|javascript):/i;
+const IN_CHROME = /^(https?|about|blob|chrome-extension|data|file|javascript):/i;
 
 const UNSAVED =
   'The page asked whether to leave it, since something there is not saved, and "Cancel" was answered. Open other pages with tabs_create. Only the user can leave this one: call request_handoff with reason "decision" and ask them.';

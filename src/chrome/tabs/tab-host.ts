@@ -96,6 +96,10 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
       }
     },
 
+    async leavePage({ link, tabId }, url, signal) {
+      await access.request(link, 'tabs.navigate', { tabId, url }, signal);
+    },
+
     async settle(tab: ChromeTab, signal) {
       const { url } = tab;
       await wait(SETTLE_MS, signal);

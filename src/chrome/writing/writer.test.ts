@@ -66,6 +66,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
     async assertReadable() {},
     withoutOverlay: (_tab, _signal, run) => run(),
     async focusTab() {},
+    async leavePage() {},
     async settle() {},
   };
   const writes = createChromeWriter({
