@@ -19,14 +19,14 @@ import { readText, writeFiles } from './support/folder.ts';
 import { SIGNED_IN_TEXT, type SignedInApp, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
 
-test('people have their cloud files at hand, and keep them to themselves', async (t) => {
+test('users can reach their cloud files, and nobody else can', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
   const list = async (space = 'ravkMyFiles') =>
     (await user.evaluate(`${space}.list()`)) as MyFilesListResult;
 
-  await t.test('dropped on the page, read there, and saved where they say', async () => {
+  await t.test('a file is dropped on the page, read there, and saved to a folder', async () => {
     const [source, target] = [join(home, 'plan.txt'), join(home, 'saved.txt')];
     writeFileSync(source, 'One plan for all\n');
     writeFileSync(target, 'Older');
@@ -48,7 +48,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
     await user.sees('brief.txt');
   });
 
-  await t.test('as they were seen last, when the server is out of reach', async () => {
+  await t.test('without a connection, the page shows the last listing', async () => {
     const folder = mine.addFolder('Papers');
     await mine.save('plan.txt', 'one', folder.id);
     const live = await list();
@@ -69,7 +69,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
   });
 
   await t.test(
-    'a folder goes with all that is in it, and a file to no place by mistake',
+    'a folder is removed with everything in it, and a file is never moved by mistake',
     async () => {
       const call = (words: string) => user.evaluate(`ravkMyFiles.${words}`);
       const [folder, file] = mine.files();
@@ -82,7 +82,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
     },
   );
 
-  await t.test('and a colleague on the same computer finds nothing of them', async () => {
+  await t.test('a colleague on the same computer finds none of the files', async () => {
     await mine.save('secret.txt', 'For Mei alone');
     await list();
     appServer.play('listing-late', 1);
@@ -96,7 +96,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
     await user.clicks('登录');
     await app.approveSignIn('jonas');
     await user.sees('Jonas Berg');
-    // Mei's own listing is still on its way.
+    // The response for Mei has not arrived yet.
     await eventually(() => Date.now() > asked + 3500);
     const listing = await list();
     assert.ok(listing.kind === 'live');
@@ -111,7 +111,7 @@ test('people have their cloud files at hand, and keep them to themselves', async
   });
 });
 
-test('people and their agent work on the same files', async (t) => {
+test('users and their agent work on the same files', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, storage, gateway, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
@@ -127,7 +127,7 @@ test('people and their agent work on the same files', async (t) => {
       bytes ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes) : kind)`);
   const agent = agentOf(app);
 
-  await t.test('a file comes once for all who read it, and only whole', async () => {
+  await t.test('a file is downloaded once for several readers, and only completely', async () => {
     const { id } = await mine.save('plan.txt', 'one plan');
     assert.deepEqual(await Promise.all([read(id), read(id)]), ['one plan', 'one plan']);
     assert.equal(downloads(), 1);
@@ -155,30 +155,33 @@ test('people and their agent work on the same files', async (t) => {
     assert.equal(await saves(await mine.save('empty.txt', '')), '');
   });
 
-  await t.test('one whose copy breaks off leaves what the person had', async (t) => {
-    if (process.platform !== 'linux') return t.skip('only Linux limits a process that runs');
-    const { id } = await mine.save('large.txt', Buffer.alloc(3_000_000, 'a'));
-    const target = join(home, 'mine.txt');
-    writeFileSync(target, 'mine');
-    desktop.choose('pick-save-path', target);
-    const whole = `ravkMyFiles.read('${id}', 3_000_000).then(({ kind }) => kind)`;
-    assert.equal(await user.evaluate(whole), 'ok');
-    const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
-    const running = app.processes().find(({ commandLine }) => commandLine === command);
-    const limit = (size: string) =>
-      execFileSync('prlimit', ['--pid', String(running?.id), `--fsize=${size}:`]);
-    limit('2000000');
-    const answer = await user.evaluate(`ravkMyFiles.download('${id}')`);
-    limit('unlimited');
-    assert.deepEqual(answer, { kind: 'write-failed' });
-    assert.equal(readFileSync(target, 'utf8'), 'mine');
-    assert.deepEqual(
-      readdirSync(home).filter((name) => name.endsWith('.part')),
-      [],
-    );
-  });
+  await t.test(
+    'a file that cannot be saved completely does not replace the existing one',
+    async (t) => {
+      if (process.platform !== 'linux') return t.skip('only Linux limits a process that runs');
+      const { id } = await mine.save('large.txt', Buffer.alloc(3_000_000, 'a'));
+      const target = join(home, 'mine.txt');
+      writeFileSync(target, 'mine');
+      desktop.choose('pick-save-path', target);
+      const whole = `ravkMyFiles.read('${id}', 3_000_000).then(({ kind }) => kind)`;
+      assert.equal(await user.evaluate(whole), 'ok');
+      const command = `${process.execPath} ${dirname(import.meta.dirname)} `;
+      const running = app.processes().find(({ commandLine }) => commandLine === command);
+      const limit = (size: string) =>
+        execFileSync('prlimit', ['--pid', String(running?.id), `--fsize=${size}:`]);
+      limit('2000000');
+      const answer = await user.evaluate(`ravkMyFiles.download('${id}')`);
+      limit('unlimited');
+      assert.deepEqual(answer, { kind: 'write-failed' });
+      assert.equal(readFileSync(target, 'utf8'), 'mine');
+      assert.deepEqual(
+        readdirSync(home).filter((name) => name.endsWith('.part')),
+        [],
+      );
+    },
+  );
 
-  await t.test('what was on its way at the end is gone after the next start', async () => {
+  await t.test('incomplete downloads are deleted at the next start', async () => {
     const { id } = await mine.save('slow.txt', Buffer.alloc(100_000, 'a'));
     const parts = () => copies().filter((path) => path.endsWith('.part'));
     storage.play('download-slow', 1);
@@ -190,7 +193,7 @@ test('people and their agent work on the same files', async (t) => {
     await eventually(() => parts().length === 0);
   });
 
-  await t.test('the agent changes the one place that a person names', async () => {
+  await t.test('the agent changes only the place that the user names', async () => {
     const { id } = await mine.save('notes.txt', '\ufeffaaa bb');
     const asks = async (question: string, reply: string) => {
       await user.clicks('问点什么，或交代一件事');
@@ -203,7 +206,7 @@ test('people and their agent work on the same files', async (t) => {
     assert.equal(await read(id), '\ufeffaaa $&');
   });
 
-  await t.test('a local file gets what the agent has saved, unless it was changed', async () => {
+  await t.test('the agent replaces a local file, unless the user has changed it', async () => {
     const workspace = join(home, 'project');
     const local = join(workspace, 'plan.txt');
     mkdirSync(workspace);
@@ -229,53 +232,59 @@ test('people and their agent work on the same files', async (t) => {
     assert.equal(readFileSync(local, 'utf8'), 'three, by the person');
   });
 
-  await t.test('the agent goes on speaking while a large file is shown', async () => {
+  await t.test('the reply of the agent continues while a large file is shown', async () => {
     const size = 60 * 1024 * 1024;
     const { id } = await mine.save('film.mp4', Buffer.alloc(size, 'a'));
     gateway.play('slow');
     const speaking = createHarnessControl(app.launch()).call({
-      ...{ server: 'GATEWAY_BROKER', method: 'POST', path: '/v1/messages', hangUpAfter: 25 },
+      server: 'GATEWAY_BROKER',
+      method: 'POST',
+      path: '/v1/messages',
+      hangUpAfter: 25,
       body: { stream: true, messages: [{ role: 'user', content: 'Tell me a story.' }] },
     });
     const shown = `ravkMyFiles.read('${id}', ${size}).then(({ bytes }) => bytes.length)`;
     assert.equal(await user.evaluate(shown), size);
     const { chunks } = await speaking;
     gateway.play('slow', 0);
-    // They come five times a second.
+    // The gateway sends five chunks per second.
     const silences = chunks.slice(1).map(({ at }, index) => at - (chunks[index]?.at ?? 0));
     assert.ok(Math.max(...silences) < 2000, silences.join(' '));
   });
 
-  await t.test('only what the agent has made is deleted, and only while it says so', async () => {
-    const library = join(directory, 'harness');
-    const paths = ['outputs/a.txt', 'attachments/b.txt'].map((name) => join(library, name));
-    for (const path of paths) {
-      mkdirSync(dirname(path), { recursive: true });
-      writeFileSync(path, '');
-    }
-    const [a = '', attachment = ''] = paths;
-    const odd = `${library}/attachments/../outputs/a.txt`;
-    const trash = async () =>
-      Object(await user.evaluate(`ravkLibrary.trash(${JSON.stringify([a, a, attachment, odd])})`))
-        .results;
-    assert.deepEqual(await trash(), [
-      { path: a, ok: true },
-      { path: attachment, ok: false, reason: 'not-indexed' },
-      { path: odd, ok: false, reason: 'not-indexed' },
-    ]);
-    const deleted = desktop.calls.filter(({ operation }) => operation === 'trash-path');
-    assert.deepEqual(
-      deleted.map(({ values }) => values),
-      [[a]],
-    );
-    process.kill(app.launch().processId, 'SIGKILL');
-    await user.sees('后台服务意外退出了');
-    const unavailable = (path: string) => ({ path, ok: false, reason: 'unavailable' });
-    assert.deepEqual(await trash(), [a, attachment, odd].map(unavailable));
-  });
+  await t.test(
+    'only files that the agent has created are deleted, and only while the harness runs',
+    async () => {
+      const library = join(directory, 'harness');
+      const paths = ['outputs/a.txt', 'attachments/b.txt'].map((name) => join(library, name));
+      for (const path of paths) {
+        mkdirSync(dirname(path), { recursive: true });
+        writeFileSync(path, '');
+      }
+      const [a = '', attachment = ''] = paths;
+      const odd = `${library}/attachments/../outputs/a.txt`;
+      const trash = async () =>
+        Object(await user.evaluate(`ravkLibrary.trash(${JSON.stringify([a, a, attachment, odd])})`))
+          .results;
+      assert.deepEqual(await trash(), [
+        { path: a, ok: true },
+        { path: attachment, ok: false, reason: 'not-indexed' },
+        { path: odd, ok: false, reason: 'not-indexed' },
+      ]);
+      const deleted = desktop.calls.filter(({ operation }) => operation === 'trash-path');
+      assert.deepEqual(
+        deleted.map(({ values }) => values),
+        [[a]],
+      );
+      process.kill(app.launch().processId, 'SIGKILL');
+      await user.sees('后台服务意外退出了');
+      const unavailable = (path: string) => ({ path, ok: false, reason: 'unavailable' });
+      assert.deepEqual(await trash(), [a, attachment, odd].map(unavailable));
+    },
+  );
 });
 
-test('what people bring to the cloud arrives once, or they are told why not', async (t) => {
+test('uploads arrive once, or the user sees why not', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, storage, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
@@ -284,7 +293,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
   const [report, key] = [join(home, 'report.txt'), join(home, 'id_rsa')];
   writeFiles(home, { 'report.txt': 'draft', id_rsa: 'a private key' });
 
-  /** The latest last. */
+  /** The last one is the latest. */
   const uploadsTo = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
     ((await user.evaluate(`${space}.uploads()`)) as UploadsSnapshot).uploads;
   const states = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
@@ -295,7 +304,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
       async () => wanted.join() === (await states(space)).join(),
     );
   let seen = 0;
-  /** What server and storage were asked for uploads since the last look. */
+  /** Returns the upload requests to server and storage since the last call. */
   const steps = () => {
     const all = [...appServer.requests, ...storage.requests]
       .filter(
@@ -309,7 +318,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
   await user.clicks('文件');
 
   await t.test(
-    'a file that was saved stays when no answer came, also as a new version',
+    'a saved file is kept if the response is lost, also when it was replaced',
     async () => {
       desktop.choose('pick-files', report);
       appServer.play('completion-lost', 1);
@@ -326,7 +335,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
         mine.files().map(({ name, sha256 }) => [name, sha256]),
         [['report.txt', hash('sha256', 'final')]],
       );
-      // Nobody else has changed it meanwhile.
+      // The version has only changed because of the lost response.
       await user.evaluate(
         `ravkMyFiles.uploads().then(({ uploads }) => ravkMyFiles.retryUpload(uploads[1].id))`,
       );
@@ -335,7 +344,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     },
   );
 
-  await t.test('a storage that keeps losing a file gets it three times', async () => {
+  await t.test('a file that the storage keeps losing is sent three times', async () => {
     appServer.play('upload-incomplete');
     await user.clicks('上传到我的资料');
     await ended('ravkMyFiles', 'offline', 'skipped', 'upload-incomplete');
@@ -345,7 +354,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     assert.deepEqual(namesIn(mine), ['report.txt']);
   });
 
-  await t.test('a taken name is theirs to decide, as often as they are asked', async () => {
+  await t.test('the user decides about an existing name, as often as the server asks', async () => {
     const old = await team.save('report.txt', 'by a colleague');
     appServer.play('choice-again', 2);
     await user.clicks('上传到团队空间');
@@ -360,27 +369,30 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     assert.deepEqual(team.files()[0], old);
   });
 
-  await t.test('three go up at once, and the agent does not wait for them', async () => {
-    const names = ['one.txt', 'two.txt', 'three.txt', 'four.txt'];
-    writeFiles(home, Object.fromEntries(names.map((name) => [name, name])));
-    desktop.choose('pick-files', ...names.map((name) => join(home, name)));
-    storage.play('upload-stalled', 3);
-    const sent = () => storage.requests.filter(({ method }) => method === 'PUT').length;
-    const before = sent();
-    await user.clicks('上传到我的资料');
-    await eventually(() => sent() === before + 3);
-    const agent = agentOf(app);
-    const { scope } = await agent('find', { query: 'report' });
-    const created = await agent('create', { scope, name: 'agent.md', text: 'At once' });
-    assert.equal(created.kind, 'ok');
-    await user.sees('等待上传');
-    assert.deepEqual((await states('ravkMyFiles')).slice(3), [
-      'uploading',
-      'uploading',
-      'uploading',
-      'queued',
-    ]);
-  });
+  await t.test(
+    'three files are uploaded at once, and the agent does not wait for them',
+    async () => {
+      const names = ['one.txt', 'two.txt', 'three.txt', 'four.txt'];
+      writeFiles(home, Object.fromEntries(names.map((name) => [name, name])));
+      desktop.choose('pick-files', ...names.map((name) => join(home, name)));
+      storage.play('upload-stalled', 3);
+      const sent = () => storage.requests.filter(({ method }) => method === 'PUT').length;
+      const before = sent();
+      await user.clicks('上传到我的资料');
+      await eventually(() => sent() === before + 3);
+      const agent = agentOf(app);
+      const { scope } = await agent('find', { query: 'report' });
+      const created = await agent('create', { scope, name: 'agent.md', text: 'At once' });
+      assert.equal(created.kind, 'ok');
+      await user.sees('等待上传');
+      assert.deepEqual((await states('ravkMyFiles')).slice(3), [
+        'uploading',
+        'uploading',
+        'uploading',
+        'queued',
+      ]);
+    },
+  );
 
   await t.test('a link among the files of the agent is not uploaded', async () => {
     const link = join(directory, 'harness', 'outputs', 'summary.txt');
@@ -393,7 +405,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     assert.ok(!namesIn(team).includes('summary.txt'));
   });
 
-  await t.test('a dropped folder comes without what it only points to', async () => {
+  await t.test('a dropped folder is uploaded without links that lead out of it', async () => {
     const many = Array.from({ length: 1001 }, (_, index) => [`site/${index}.txt`, `${index}`]);
     const tools = { 'site/.git/config': '', 'site/node_modules/a.js': '' };
     writeFiles(home, { ...Object.fromEntries(many), ...tools, 'loose.txt': 'loose' });
@@ -401,7 +413,7 @@ test('what people bring to the cloud arrives once, or they are told why not', as
     const before = (await uploadsTo('ravkTeamSpace')).length;
     await user.drops('上传到团队空间', join(home, 'site'), join(home, 'loose.txt'));
     const rows = async () => (await uploadsTo('ravkTeamSpace')).slice(before);
-    // A thousand, the loose one, and what is left out: all are listed long before they have gone up.
+    // A thousand files, the one beside the folder, and two failures. All are listed before the upload.
     await until('all rows', async () => (await rows()).length === 1003);
     const told = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
     const left = told.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
@@ -411,11 +423,13 @@ test('what people bring to the cloud arrives once, or they are told why not', as
   });
 });
 
-/** Asks for the person's cloud files as the agent's tools do. */
+/** Sends a request for the user's cloud files, as the agent's tools do. */
 function agentOf(app: SignedInApp) {
   return async (action: string, fields: object = {}) => {
     const { chunks } = await createHarnessControl(app.launch()).call({
-      ...{ server: 'MY_FILES', method: 'POST', path: '/v1/my-files' },
+      server: 'MY_FILES',
+      method: 'POST',
+      path: '/v1/my-files',
       body: { action, ...fields },
     });
     return JSON.parse(chunks.map(({ text }) => text).join(''));

@@ -2,11 +2,11 @@ import { type ArgumentCount, pagePush, pageRequest } from '../common/page-channe
 import type {
   LibraryPathResult,
   MyFileNode,
-  MyFilesAnswer,
   MyFilesChange,
   MyFilesDownloadResult,
   MyFilesListResult,
   MyFilesReadResult,
+  MyFilesResult,
   ReadFile,
   UploadQueuedAnswer,
   UploadsSnapshot,
@@ -14,7 +14,7 @@ import type {
 
 type Parent = string | null;
 
-/** The person's own files and those of their team are asked for in the same words. */
+/** Creates the page requests of a file space, which are the same for My Files and Team Space. */
 function fileSpace(space: 'my-files' | 'team-space') {
   const ask = <Arguments extends readonly unknown[], Answer>(
     action: string,
@@ -23,13 +23,13 @@ function fileSpace(space: 'my-files' | 'team-space') {
   return Object.freeze({
     requests: Object.freeze({
       list: ask<[], MyFilesListResult>('list', 0),
-      createFolder: ask<[parentId: Parent, name: string], MyFilesAnswer<MyFileNode>>(
+      createFolder: ask<[parentId: Parent, name: string], MyFilesResult<MyFileNode>>(
         'create-folder',
         2,
       ),
-      rename: ask<[id: string, name: string], MyFilesAnswer<MyFileNode>>('rename', 2),
-      move: ask<[id: string, parentId: Parent], MyFilesAnswer<MyFileNode>>('move', 2),
-      remove: ask<[id: string], MyFilesAnswer<null>>('remove', 1),
+      rename: ask<[id: string, name: string], MyFilesResult<MyFileNode>>('rename', 2),
+      move: ask<[id: string, parentId: Parent], MyFilesResult<MyFileNode>>('move', 2),
+      remove: ask<[id: string], MyFilesResult<null>>('remove', 1),
       uploadPick: ask<[parentId: Parent], UploadQueuedAnswer>('upload-pick', 1),
       replacePick: ask<[id: string, expectedSha256: string], UploadQueuedAnswer>('replace-pick', 2),
       uploadDropped: ask<[paths: readonly string[], parentId: Parent], UploadQueuedAnswer>(
@@ -60,13 +60,13 @@ export type FileSpaceChannels = ReturnType<typeof fileSpace>;
 export const myFilesChannels: FileSpaceChannels = fileSpace('my-files');
 export const teamSpaceChannels: FileSpaceChannels = fileSpace('team-space');
 
-/** Only the team's space puts a name clash to the person. */
+/** Only in Team Space, the user decides what happens if a file with the same name exists. */
 export const chooseTeamSpaceUpload = pageRequest<
   [id: string, action: 'update' | 'new' | 'cancel', candidateId?: string],
   boolean
 >('library:team-space:choose-upload', 'main-window', 3);
 
-/** Files on this computer that the agent has made. */
+/** Requests for local files that the agent has created. */
 export const libraryRequests = {
   open: pageRequest<[path: string], LibraryPathResult>('library:open', 'main-window', 1),
   reveal: pageRequest<[path: string], LibraryPathResult>('library:reveal', 'main-window', 1),

@@ -2,18 +2,18 @@ import type {
   ContentFailure,
   CurrentOwner,
   MyFileNode,
-  MyFilesAnswer,
   MyFilesDownloadResult,
   MyFilesFailureKind,
   MyFilesListing,
   MyFilesListResult,
   MyFilesOwner,
   MyFilesReadResult,
+  MyFilesResult,
   UploadChoiceCandidate,
   UploadFailure,
 } from './records.ts';
 
-/** What the server's answer to one call came to. Some callers read the fields of a refusal. */
+/** Result of one request. Some callers read the response body of a failed request. */
 export type MyFilesCallAnswer =
   | {
       readonly kind: 'ok';
@@ -21,39 +21,42 @@ export type MyFilesCallAnswer =
     }
   | { readonly kind: MyFilesFailureKind; readonly body?: Readonly<Record<string, unknown>> };
 
-/** One file space of the app server, for whoever is signed in at each call. */
+/** Client for one file space of the app server. Each request is made as the signed-in user. */
 export interface MyFilesClient {
   /** Returns null if nobody is signed in or the workspace is not known yet. */
   owner(): CurrentOwner | null;
-  /** The path begins at the space, and is given part by part, ids among them. */
+  /** `path` has the segments below the file space, which are encoded one by one. */
   call(
     method: 'GET' | 'POST' | 'PATCH' | 'DELETE',
     path: readonly string[],
     body?: Readonly<Record<string, unknown>>,
   ): Promise<MyFilesCallAnswer>;
-  list(): Promise<MyFilesAnswer<MyFilesListing>>;
-  createFolder(parentId: string | null, name: string): Promise<MyFilesAnswer<MyFileNode>>;
+  list(): Promise<MyFilesResult<MyFilesListing>>;
+  createFolder(parentId: string | null, name: string): Promise<MyFilesResult<MyFileNode>>;
   update(
     id: string,
     change: { readonly name?: string; readonly parentId?: string | null },
-  ): Promise<MyFilesAnswer<MyFileNode>>;
-  remove(id: string): Promise<MyFilesAnswer<null>>;
+  ): Promise<MyFilesResult<MyFileNode>>;
+  remove(id: string): Promise<MyFilesResult<null>>;
 }
 
-/** The one place through which everybody sees a file space. */
+/** A file space with its last listing. Other subsystems and the pages use it instead of the client. */
 export interface MyFilesService {
-  /** Live, or as it was seen last. */
+  /** Lists all files. Returns the last saved listing if the server cannot be reached. */
   list(): Promise<MyFilesListResult>;
-  createFolder(parentId: string | null, name: string): Promise<MyFilesAnswer<MyFileNode>>;
-  rename(id: string, name: string): Promise<MyFilesAnswer<MyFileNode>>;
-  move(id: string, parentId: string | null): Promise<MyFilesAnswer<MyFileNode>>;
-  remove(id: string): Promise<MyFilesAnswer<null>>;
-  /** Somebody else may be signed in: what is not theirs goes. Settles when it has gone. */
+  createFolder(parentId: string | null, name: string): Promise<MyFilesResult<MyFileNode>>;
+  rename(id: string, name: string): Promise<MyFilesResult<MyFileNode>>;
+  move(id: string, parentId: string | null): Promise<MyFilesResult<MyFileNode>>;
+  remove(id: string): Promise<MyFilesResult<null>>;
+  /**
+   * Call when the user or the workspace may have changed. Resolves when the former owner's files have
+   * been deleted from this computer.
+   */
   sessionChanged(): Promise<void>;
   /** Adds an uploaded file, or its new version, to the last listing. */
   acceptFile(node: MyFileNode): void;
-  /** From the last listing, else from a new one. */
-  file(id: string): Promise<MyFilesAnswer<MyFileNode>>;
+  /** Returns a file from the last listing, or else from a new one. */
+  file(id: string): Promise<MyFilesResult<MyFileNode>>;
 }
 
 export type DirectUploadResult =
@@ -62,19 +65,19 @@ export type DirectUploadResult =
   | {
       readonly kind: 'failed';
       readonly failure: UploadFailure;
-      /** With "upload-choice-required". */
+      /** Only with "upload-choice-required". */
       readonly candidates?: readonly UploadChoiceCandidate[];
     };
 
 export interface DirectUploadOptions {
-  /** Else that of the local file. */
+  /** Default: the name of the local file. */
   readonly name?: string;
   readonly namePolicy?: 'ask' | 'new';
-  /** The file to replace, as long as it has this version. */
+  /** Replaces this file, if it still has this content. */
   readonly replace?: { readonly id: string; readonly sha256: string };
 }
 
-/** Uploads that nobody sees in the list, and whose caller waits for their end. */
+/** Uploads that don't appear in the user's list of uploads. The caller waits for the result. */
 export interface DirectUploads {
   uploadFile(
     path: string,
@@ -90,12 +93,12 @@ export interface DirectUploads {
   ): Promise<DirectUploadResult>;
 }
 
-/** A verified copy of one version of a file, on this computer's disk. */
+/** A verified copy of one version of a file, on this computer. `hit` is true if it was there already. */
 export type CachedCopy =
   | { readonly kind: 'ok'; readonly path: string; readonly size: number; readonly hit: boolean }
   | { readonly kind: ContentFailure };
 
-/** What a file held at one time. */
+/** One version of a file's content. */
 export interface FileVersion {
   readonly id: string;
   readonly byteSize: number;
@@ -103,14 +106,16 @@ export interface FileVersion {
 }
 
 export interface MyFilesCache {
+  /** Returns a copy of the file's content. Downloads it if necessary. */
   ensure(file: FileVersion): Promise<CachedCopy>;
-  /** Ends every download: they were for somebody who has gone. Settles when none writes any more. */
+  /** Cancels all downloads. Call when the user has changed. Resolves when nothing writes any more. */
   discard(): Promise<void>;
+  /** Deletes all versions of these files from the cache. */
   forget(ids: readonly string[]): Promise<void>;
 }
 
 export interface MyFilesFetch {
-  /** To where the person says. */
+  /** Asks the user where to save the file, and saves it there. */
   download(id: string): Promise<MyFilesDownloadResult>;
   read(
     id: string,
@@ -120,23 +125,23 @@ export interface MyFilesFetch {
   ): Promise<MyFilesReadResult>;
 }
 
-/** What the assistants' materials need of a file space. */
+/** Access to a file space for copies of materials of assistants. */
 export interface MaterialSpace {
   owner: MyFilesClient['owner'];
   list(): Promise<MyFilesListResult>;
   ensure: MyFilesCache['ensure'];
-  /** Goes whole when the files become somebody else's. */
+  /** Folder of the space on this computer. It is deleted when another user signs in. */
   readonly directory: string;
 }
 
-/** The copies that assistants keep of cloud files as their materials, and that follow those files. */
+/** Local copies of cloud files that assistants use as materials. */
 export interface MaterialCopies {
-  /** Rejects while a copy of a removed file may still be used. */
+  /** Deletes the copies of removed files. Rejects if a copy may still be in use. */
   revoke(
     space: 'my-files' | 'team-space',
     owner: MyFilesOwner,
     ids: readonly string[],
   ): Promise<void>;
-  /** Of the person's own files. Rejects when one of them stays old. */
+  /** Updates the copies of files from My Files. Rejects if a copy could not be updated. */
   refreshPersonal(): Promise<void>;
 }

@@ -26,13 +26,13 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly userData: string;
   readonly requests: PageRequestRegistry;
   readonly push: SendPush;
-  /** To and from the storage of the files' contents. */
+  /** Uploads to the storage server. */
   readonly put: StoragePut;
   readonly fetch: NetworkFetch;
   readonly pickFiles: PickFiles;
   /** Asks the user where to save a file with this name. Returns undefined if the user cancels. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
-  /** Which files the agent has made. */
+  /** Looks up which local files the agent has created. */
   readonly indexedPaths: LibraryIndex;
   readonly materials: MaterialCopies;
   readonly onQuit: (end: () => void) => void;
@@ -40,23 +40,23 @@ export interface FileSpaceOptions extends AppServerAccess {
 }
 
 /**
- * Each change has the page ask for the whole listing, and a thousand uploads are as many changes. Where
- * there are many files, the app would do nothing else meanwhile.
+ * Pause between two "changed" pushes. After each one, the page requests the whole listing, which takes
+ * longer with more files. Many uploads would otherwise keep the app busy.
  */
-const changesApartMs = (files: number) => 300 + files / 20;
+const changePauseMs = (fileCount: number) => 300 + fileCount / 20;
 
-/** What one space has for itself. */
+/** What differs between My Files and Team Space. */
 export interface FileSpaceDefinition {
   readonly name: 'my-files' | 'team-space';
   readonly channels: FileSpaceChannels;
   readonly client: MyFilesClient;
-  /** Others write there too, and decide who may. */
+  /** True if colleagues can change the files, too, and the user may lack the right to write. */
   readonly isShared: boolean;
-  /** Whose files they are, in the words that a page keeps. */
+  /** Returns the text by which pages tell owners apart. Null if the owner is unknown. */
   readonly scopeOf: (owner: MyFilesOwner | null) => string | null;
 }
 
-/** A client, a place on this computer, uploads and downloads, and the pages that ask for them. */
+/** Creates the services of one file space, and registers its page requests. */
 export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinition) {
   const { appOrigin, session, userData, requests, push, pickFiles, log } = options;
   const { name, channels, client, isShared } = space;
@@ -70,9 +70,9 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
     space: name,
     log,
   });
-  let files = 0;
+  let fileCount = 0;
   const changed = throttle(
-    () => changesApartMs(files),
+    () => changePauseMs(fileCount),
     () => push(channels.changed, { reason: 'changed' }),
   );
   const uploads = createMyFilesUploadQueue({
@@ -90,7 +90,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
     store,
     push: (change) => (change.reason === 'changed' ? changed() : push(channels.changed, change)),
     onListing({ nodes, usage }) {
-      files = nodes.length;
+      fileCount = nodes.length;
       uploads.noteUsage(usage);
     },
     async onRemoved(ids, owner) {
@@ -150,7 +150,10 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
   return { service, materials, cache, fetch, uploads };
 }
 
-/** Whoever cannot be told from a stranger yet keeps their files until they can. */
+/**
+ * Returns false while it is unknown who is signed in, or in which workspace. The files on this computer
+ * are kept until then.
+ */
 function isSettled({ getState, isUnreadable }: FileSpaceOptions['session']): boolean {
   const state = getState();
   return state.status === 'signed-in' ? state.workspaceSlug !== undefined : !isUnreadable();

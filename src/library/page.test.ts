@@ -3,12 +3,12 @@ import { test } from 'node:test';
 import type { PageChannel } from '../common/page-channel.ts';
 import { createMyFilesBridge, createTeamSpaceBridge } from './page.ts';
 
-/** The channel to a process that answers nothing; dropped files lie where their names say. */
+/** A channel that records requests. The path of a dropped file is its name. */
 function connect() {
-  const asked: unknown[] = [];
+  const requests: unknown[] = [];
   const channel = {
     async request({ channel }: { readonly channel: string }, ...values: readonly unknown[]) {
-      asked.push([channel, ...values]);
+      requests.push([channel, ...values]);
     },
     subscribe: () => () => {},
     async pathOf({ name }: File) {
@@ -16,11 +16,11 @@ function connect() {
       return name;
     },
   } as unknown as PageChannel;
-  return { asked, myFiles: createMyFilesBridge(channel), team: createTeamSpaceBridge(channel) };
+  return { requests, myFiles: createMyFilesBridge(channel), team: createTeamSpaceBridge(channel) };
 }
 
-test('a page may leave out the root, but never moves a file there by that', async () => {
-  const { asked, myFiles, team } = connect();
+test('a missing parent folder means the root, except for moving a file', async () => {
+  const { requests, myFiles, team } = connect();
   const incomplete = myFiles as unknown as Record<
     'createFolder' | 'move',
     (...values: unknown[]) => unknown
@@ -30,7 +30,7 @@ test('a page may leave out the root, but never moves a file there by that', asyn
   await myFiles.read('a', 4096);
   await myFiles.uploadLocal(new Set(['/a']));
   await team.chooseUpload('a', 'update', 'b');
-  assert.deepEqual(asked, [
+  assert.deepEqual(requests, [
     ['library:my-files:create-folder', null, 'Papers'],
     ['library:my-files:move', 'a'],
     ['library:my-files:read', 'a', 4096, 'whole', 0],
@@ -39,11 +39,11 @@ test('a page may leave out the root, but never moves a file there by that', asyn
   ]);
 });
 
-test('dropped files are sent by where they lie, and those that lie nowhere are not', async () => {
-  const { asked, team } = connect();
+test('sends the paths of dropped files, and leaves out files without a path', async () => {
+  const { requests, team } = connect();
   const file = (name: string) => new File([], name);
   assert.deepEqual(await team.uploadDropped([file(''), file('refused')]), { queued: 0 });
-  assert.deepEqual(asked, []);
+  assert.deepEqual(requests, []);
   await team.uploadDropped([file(''), file('/b'), file('/a')], 'f');
-  assert.deepEqual(asked, [['library:team-space:upload-dropped', ['/b', '/a'], 'f']]);
+  assert.deepEqual(requests, [['library:team-space:upload-dropped', ['/b', '/a'], 'f']]);
 });

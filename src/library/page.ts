@@ -32,7 +32,7 @@ export function createLibraryBridge(channel: PageChannel) {
   });
 }
 
-/** Where a page names no folder, it means the root; but a file is never moved there unasked. */
+/** A missing parent folder means the root, except for `move`. */
 function createFileSpaceBridge(channel: PageChannel, channels: FileSpaceChannels) {
   const ask = createRequestMethods(channel, channels.requests);
   return {
@@ -40,7 +40,7 @@ function createFileSpaceBridge(channel: PageChannel, channels: FileSpaceChannels
     createFolder: (parentId: string | null | undefined, name: string) =>
       ask.createFolder(parentId ?? null, name),
     uploadPick: (parentId?: string | null) => ask.uploadPick(parentId ?? null),
-    /** A file that a script has made lies nowhere, and is left out. */
+    /** Leaves out files that a script has created, because they have no path. */
     async uploadDropped(
       files: Iterable<object>,
       parentId?: string | null,

@@ -18,10 +18,10 @@ export interface MyFileNode {
   /** Null at the root. */
   readonly parentId: string | null;
   readonly name: string;
-  /** Null for folders, and for files of which the server does not tell it. */
+  /** Null for folders, and if the server does not send it. */
   readonly byteSize: number | null;
   readonly mimeType: string | null;
-  /** As the server writes it. */
+  /** Unchecked text from the server, or null. */
   readonly sha256: string | null;
   readonly createdAt: string;
   readonly updatedAt: string;
@@ -33,11 +33,11 @@ export interface MyFilesUsage {
   readonly maxFileBytes: number;
 }
 
-/** All of a space, as one flat list. */
+/** All files and folders of a space as a flat list. */
 export interface MyFilesListing {
   readonly nodes: readonly MyFileNode[];
   readonly usage: MyFilesUsage;
-  /** Only a space that several people share says so. */
+  /** Only in Team Space. */
   readonly canWrite?: boolean;
 }
 
@@ -61,12 +61,12 @@ export type MyFilesFailureKind =
   | 'offline'
   | 'failed';
 
-export type MyFilesAnswer<Value> =
+export type MyFilesResult<Value> =
   { readonly kind: 'ok'; readonly value: Value } | { readonly kind: MyFilesFailureKind };
 
 export type MyFilesListResult =
   | { readonly kind: 'live'; readonly listing: MyFilesListing }
-  /** What was seen last, when anything was. */
+  /** The last saved listing, if there is one. */
   | {
       readonly kind: 'offline';
       readonly listing: MyFilesListing | null;
@@ -77,7 +77,7 @@ export type MyFilesListResult =
     };
 
 export interface MyFilesChange {
-  /** "session": they belong to somebody else now, so drop all that is shown. */
+  /** "session" if the user or the workspace has changed, so that all shown files are outdated. */
   readonly reason: 'changed' | 'session';
 }
 
@@ -88,7 +88,7 @@ export type UploadStatus =
   | 'completing'
   | 'done'
   | 'failed'
-  /** The server has that very file. */
+  /** The server already has a file with the same content. */
   | 'skipped'
   | 'awaiting-choice';
 
@@ -96,13 +96,13 @@ export type UploadFailure =
   | MyFilesFailureKind
   | 'not-a-file'
   | 'read-failed'
-  /** The local file, while it was read. */
+  /** The local file changed while it was read, or after the user made a choice about it. */
   | 'changed'
   | 'not-indexed'
   | 'too-many-files'
   | 'upload-choice-unsupported';
 
-/** A file that already stands there, and that an upload may update. */
+/** An existing file with the same name, which an upload can replace. */
 export interface UploadChoiceCandidate {
   readonly id: string;
   readonly name: string;
@@ -111,13 +111,13 @@ export interface UploadChoiceCandidate {
   readonly deletedAt?: string;
 }
 
-/** One upload as the page shows it. What does not apply is absent. */
+/** One row in the list of uploads. */
 export interface UploadEntryView {
   readonly id: string;
   readonly name: string;
   readonly localName: string;
   readonly parentId: string | null;
-  /** Null until the file is measured. */
+  /** Null until the file has been read. */
   readonly byteSize: number | null;
   readonly sentBytes: number;
   readonly status: UploadStatus;
@@ -135,21 +135,21 @@ export interface UploadsSnapshot {
 
 export interface UploadQueuedAnswer {
   readonly queued: number;
-  /** Names that were left out inside dropped folders. */
+  /** Number of hidden files and tool files in dropped folders that are not uploaded. */
   readonly skipped?: number;
 }
 
-/** Why the content of a file could not be brought to this computer. */
+/** Why a file could not be downloaded. */
 export type ContentFailure = MyFilesFailureKind | 'download-incomplete' | 'write-failed';
 
 export type MyFilesReadResult =
   | {
       readonly kind: 'ok';
       readonly name: string;
-      /** Of the whole file. */
+      /** Size of the whole file. */
       readonly size: number;
       readonly bytes: Uint8Array;
-      /** The file goes on after them. */
+      /** True if the file continues after these bytes. */
       readonly truncated: boolean;
     }
   | { readonly kind: 'too-large'; readonly size: number; readonly maxBytes: number }
@@ -161,7 +161,7 @@ export type MyFilesDownloadResult =
 export type LibraryFailureReason =
   'unavailable' | 'not-indexed' | 'missing' | 'busy' | 'permission' | 'too-large' | 'failed';
 
-/** What became of one path. Text that explains a failure is for a log or a person. */
+/** Result for one local path. `message` is an error text of the operating system. */
 export type LibraryPathResult<Found = unknown> =
   | ({ readonly path: string; readonly ok: true } & Found)
   | {
@@ -169,7 +169,7 @@ export type LibraryPathResult<Found = unknown> =
       readonly ok: false;
       readonly reason: LibraryFailureReason;
       readonly message?: string;
-      /** With "too-large". */
+      /** Only with "too-large". */
       readonly size?: number;
       readonly maxBytes?: number;
     };

@@ -1,6 +1,6 @@
 import type { Bilingual } from '../common/language.ts';
 
-/** What the dialogs for a space's files are called. */
+/** Titles of the file dialogs. */
 export const dialogTitles = {
   'my-files': {
     upload: { zh: '上传到我的资料', en: 'Upload to My Files' },

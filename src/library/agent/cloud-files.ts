@@ -20,26 +20,26 @@ export interface CloudFilesOptions {
   readonly cache: Pick<MyFilesCache, 'ensure'>;
   readonly fetch: Pick<MyFilesFetch, 'read'>;
   readonly uploads: Pick<DirectUploads, 'uploadBytes'>;
-  /** Has the assistants' copies follow what was saved; answers whether all of them do. */
+  /** Updates the assistants' copies of cloud files. Returns whether all are up to date. */
   readonly refreshCopies: () => Promise<boolean>;
   readonly log: Log;
 }
 
-/** A file of which the server tells all that it takes to check its content. */
-export type KnownFile = MyFileNode & FileVersion & { readonly sha256: string };
+/** A file whose size and hash are known, so that its content can be checked. */
+export type VersionedFile = MyFileNode & FileVersion & { readonly sha256: string };
 
 type Content = Omit<LocalFile, 'path'>;
-type Wishes = DirectUploadOptions & { readonly name: string };
+type CloudSaveOptions = DirectUploadOptions & { readonly name: string };
 
 export interface SavedFile {
   readonly value: MyFileNode;
-  /** It was there already, with this very content. */
+  /** True if a file with the same content existed and nothing was uploaded. */
   readonly reused: boolean;
   readonly verified: true;
   readonly copiesRefreshed: boolean;
 }
 
-/** After these nothing was saved. */
+/** After these failures, it is certain that nothing was saved. */
 const definiteRejections: ReadonlySet<string> = new Set([
   'replace-conflict',
   'name-conflict',
@@ -57,11 +57,11 @@ const definiteRejections: ReadonlySet<string> = new Set([
 
 export type CloudFiles = ReturnType<typeof createCloudFiles>;
 
-/** The agent's hands on the cloud files. Whatever fails there is a `MyFilesFileError`. */
+/** Creates the operations on cloud files that the agent's actions use. They throw `MyFilesFileError`. */
 export function createCloudFiles(options: CloudFilesOptions) {
   const { service, cache, fetch, uploads, refreshCopies, log } = options;
 
-  /** Reads the file anew from the server: only then is it saved. */
+  /** Downloads a saved file and compares its content. Throws "save-unverified" if it differs. */
   async function confirm(
     value: MyFileNode,
     { bytes, sha256 }: Content,
@@ -83,16 +83,16 @@ export function createCloudFiles(options: CloudFilesOptions) {
   }
 
   return Object.freeze({
-    /** As the server has it now, for every look. */
+    /** Returns a new listing. Throws if the server cannot be reached. */
     async list(request: Pick<AgentRequest, 'checkCurrent'>): Promise<MyFilesListing> {
       request.checkCurrent();
-      const answer = await service.list();
+      const listed = await service.list();
       request.checkCurrent();
-      if (answer.kind !== 'live') throw new MyFilesFileError(answer.kind);
-      return answer.listing;
+      if (listed.kind !== 'live') throw new MyFilesFileError(listed.kind);
+      return listed.listing;
     },
 
-    async read(file: KnownFile, request: AgentRequest): Promise<Uint8Array> {
+    async read(file: VersionedFile, request: AgentRequest): Promise<Uint8Array> {
       if (file.byteSize > DEFAULT_MAX_FILE_BYTES) throw new MyFilesFileError('file-too-large');
       const copy = await cache.ensure(file);
       request.checkCurrent();
@@ -112,18 +112,21 @@ export function createCloudFiles(options: CloudFilesOptions) {
 
     confirm,
 
-    /** Once this has begun, the file may be saved whatever fails, unless the server has refused it. */
+    /**
+     * Uploads a file and checks that it was saved. Any failure that does not rule out a save becomes
+     * "save-unverified".
+     */
     save(
       content: Content,
       parentId: string | null,
-      wishes: Wishes,
+      saveOptions: CloudSaveOptions,
       request: AgentRequest,
     ): Promise<SavedFile> {
       const work = async () => {
         const { bytes } = content;
-        const result = await uploads.uploadBytes(bytes, parentId, wishes, request.signal);
+        const result = await uploads.uploadBytes(bytes, parentId, saveOptions, request.signal);
         request.checkCurrent();
-        const node = savedNode(result, wishes);
+        const node = savedNode(result, saveOptions);
         const reused = result.kind === 'skipped';
         return { ...(await confirm(node, content, request)), reused };
       };
@@ -136,8 +139,11 @@ export function createCloudFiles(options: CloudFilesOptions) {
   });
 }
 
-/** Throws unless it is the file that was meant. */
-function savedNode(result: DirectUploadResult, { name, namePolicy, replace }: Wishes): MyFileNode {
+/** Returns the uploaded file. Throws if the upload failed, or if another file was saved. */
+function savedNode(
+  result: DirectUploadResult,
+  { name, namePolicy, replace }: CloudSaveOptions,
+): MyFileNode {
   if (result.kind === 'failed') {
     const { failure, candidates } = result;
     throw new MyFilesFileError(failure, candidates && { candidates });
@@ -158,7 +164,8 @@ function savedNode(result: DirectUploadResult, { name, namePolicy, replace }: Wi
   return node;
 }
 
-export function nodeOf({ nodes }: MyFilesListing, id: string): KnownFile {
+/** Returns a file from the listing. Throws if it does not exist, or if its version is unknown. */
+export function fileNodeOf({ nodes }: MyFilesListing, id: string): VersionedFile {
   const node = nodes.find((one) => one.id === id && one.kind === 'file');
   if (!node) throw new MyFilesFileError('not-found');
   const { byteSize, sha256 } = node;

@@ -1,6 +1,6 @@
 import { errorCode } from '../../common/errors.ts';
 import type { FileContent } from '../../common/files.ts';
-import { readFailureOf } from '../local/failures.ts';
+import { readFailureOf } from '../local/failure-reason.ts';
 import type { LibraryFailureReason, UploadChoiceCandidate } from '../records.ts';
 
 /** The step in which a file action failed. */
@@ -15,19 +15,19 @@ export type FileStage =
   | 'confirm-upload-name'
   | 'file-operation';
 
-/** What the agent is told beside the kind. */
+/** Details of a failure for the agent. */
 export interface FileErrorDetails {
   readonly stage?: FileStage;
-  /** The system's. */
+  /** Error code of the operating system. */
   readonly code?: string;
   readonly reason?: LibraryFailureReason;
-  /** Of the local file. */
+  /** Path of the local file. */
   readonly path?: string;
-  /** Of the cloud file. */
+  /** Id of the cloud file. */
   readonly id?: string;
   readonly existingId?: string;
   readonly candidates?: readonly UploadChoiceCandidate[];
-  /** Copies that were made before. */
+  /** Copies in the workspace that were created before the failure. */
   readonly originalPath?: string;
   readonly workingPath?: string;
   readonly cloudSaved?: true;
@@ -35,7 +35,7 @@ export interface FileErrorDetails {
   readonly localSaveUnverified?: true;
 }
 
-/** Why a file action failed, as the agent is told. It ends there as an answer. */
+/** Failure of a file action. It becomes the action's result for the agent. */
 export class MyFilesFileError extends Error {
   override readonly name = 'MyFilesFileError';
   readonly kind: string;
@@ -48,7 +48,7 @@ export class MyFilesFileError extends Error {
   }
 }
 
-/** The only ones that the agent learns. */
+/** Error codes that are passed on to the agent. */
 const FILE_ERROR_CODES: ReadonlySet<string | undefined> = new Set([
   'EACCES',
   'EPERM',
@@ -70,7 +70,7 @@ const FILE_ERROR_CODES: ReadonlySet<string | undefined> = new Set([
   'ABORT_ERR',
 ]);
 
-/** Of a file that was not read. */
+/** Returns the error for a local file that could not be read. */
 export function readFailure(content: Exclude<FileContent, { readonly kind: 'read' }>) {
   const kind = content.kind === 'too-large' ? 'file-too-large' : 'read-failed';
   const code = content.kind === 'failed' && errorCode(content.error);
@@ -80,7 +80,7 @@ export function readFailure(content: Exclude<FileContent, { readonly kind: 'read
   });
 }
 
-/** Any error as one for the agent. Of several steps around it, the innermost is named. */
+/** Converts any error to one for the agent. If it already names a stage, that stage is kept. */
 export function myFilesFileFailure(
   error: unknown,
   fallback: string,
@@ -96,7 +96,7 @@ export function myFilesFileFailure(
   });
 }
 
-/** Runs one step, whose failure bears its name. */
+/** Runs one step of an action, and adds its name to an error. */
 export async function fileStage<Result>(
   stage: FileStage,
   operation: () => Promise<Result>,
@@ -109,19 +109,19 @@ export async function fileStage<Result>(
   }
 }
 
-/** Runs work whose failure means more to the agent than the work itself can know. */
+/** Runs an operation and converts its error, if it throws. */
 export async function mapFileError<Result>(
   work: () => Promise<Result>,
-  tell: (failure: MyFilesFileError) => MyFilesFileError,
+  convert: (failure: MyFilesFileError) => MyFilesFileError,
 ): Promise<Result> {
   try {
     return await work();
   } catch (error) {
-    throw tell(myFilesFileFailure(error, 'file-operation-failed', 'file-operation'));
+    throw convert(myFilesFileFailure(error, 'file-operation-failed', 'file-operation'));
   }
 }
 
-/** What the failure itself says comes first. */
+/** Returns a function for `mapFileError` that adds details. Details of the error itself are kept. */
 export function addDetails(details: FileErrorDetails) {
   return (failure: MyFilesFileError) =>
     new MyFilesFileError(failure.kind, { ...details, ...failure.details });

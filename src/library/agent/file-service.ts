@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { MyFileNode } from '../records.ts';
-import { type CloudFilesOptions, createCloudFiles, nodeOf } from './cloud-files.ts';
+import { type CloudFilesOptions, createCloudFiles, fileNodeOf } from './cloud-files.ts';
 import { addDetails, MyFilesFileError, mapFileError, myFilesFileFailure } from './file-error.ts';
 import type { FileRequest, MyFilesAiResult } from './requests.ts';
 import type { AgentCall } from './scope.ts';
@@ -14,7 +14,7 @@ import {
   type WorkingCopyPaths,
 } from './workspace.ts';
 
-/** A confirmed save, and the copy that was saved. */
+/** A file that was saved in the cloud, with the path of its local copy. */
 interface Receipt extends AgentContext, Pick<LocalFile, 'path' | 'sha256'> {
   readonly id: string;
 }
@@ -26,10 +26,10 @@ type Request<Action extends FileRequest['action']> = Extract<
 
 export type MyFilesFileService = ReturnType<typeof createMyFilesFileService>;
 
-/** Moves whole files between the cloud and the agent's workspace. */
+/** Creates the agent's actions that copy whole files between the cloud and the workspace. */
 export function createMyFilesFileService(
   options: CloudFilesOptions & {
-    /** The app's own folder. */
+    /** Folder of all data of the app. */
     readonly userData: string;
   },
 ) {
@@ -44,7 +44,7 @@ export function createMyFilesFileService(
   const batchCloud = createCloudFiles({ ...options, refreshCopies: async () => true });
   const receipts = createTokenStore<Receipt>();
 
-  /** Any failure as an answer, with a line in the log. */
+  /** Logs an error, and returns it as a result for the agent. */
   function failureOf(action: string, error: unknown): MyFilesAiResult {
     const fallback = 'file-operation-failed';
     const { kind, details } = myFilesFileFailure(error, fallback, 'file-operation');
@@ -67,7 +67,7 @@ export function createMyFilesFileService(
   }
 
   async function download({ id }: Request<'download'>, request: AgentRequest) {
-    const file = nodeOf(await cloud.list(request), id);
+    const file = fileNodeOf(await cloud.list(request), id);
     const bytes = await cloud.read(file, request);
     const { name, sha256, byteSize: size } = file;
     const copies = await files.preserve(name, { working: bytes, original: bytes }, request);
@@ -76,7 +76,7 @@ export function createMyFilesFileService(
   }
 
   async function replace({ id, sha256, path }: Request<'replace'>, request: AgentRequest) {
-    const file = nodeOf(await cloud.list(request), id);
+    const file = fileNodeOf(await cloud.list(request), id);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict');
     const content = await files.read(path, request);
     const original = await cloud.read(file, request);
@@ -98,7 +98,7 @@ export function createMyFilesFileService(
     if (!receipt) throw new MyFilesFileError('invalid-save-token');
     const { id: cloudId, sha256 } = receipt;
     const cloudSaved = true;
-    const file = nodeOf(await cloud.list(request), cloudId);
+    const file = fileNodeOf(await cloud.list(request), cloudId);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict', { cloudSaved });
     const written = await mapFileError(
       () => files.writeLocal(localToken, receipt, request),
@@ -112,41 +112,41 @@ export function createMyFilesFileService(
     return { ...written, cloudSaved, cloudId };
   }
 
-  async function act(asked: FileRequest, request: AgentRequest): Promise<object> {
-    switch (asked.action) {
+  async function act(fileRequest: FileRequest, request: AgentRequest): Promise<object> {
+    switch (fileRequest.action) {
       case 'prepare_local': {
-        const prepared = await files.prepare(asked.path, request);
+        const prepared = await files.prepare(fileRequest.path, request);
         request.checkCurrent();
         return prepared;
       }
       case 'download':
-        return download(asked, request);
+        return download(fileRequest, request);
       case 'replace':
-        return replace(asked, request);
+        return replace(fileRequest, request);
       case 'upload': {
         const failed = (error: unknown) => failureOf('upload', error);
         const { refreshCopies } = options;
         const services = { cloud: batchCloud, files, refreshCopies, receiptOf, failureOf: failed };
-        return uploadBatch(services, asked, request);
+        return uploadBatch(services, fileRequest, request);
       }
       case 'write_local':
-        return writeLocal(asked, request);
+        return writeLocal(fileRequest, request);
     }
   }
 
   return Object.freeze({
-    async execute(asked: FileRequest, call: AgentCall): Promise<MyFilesAiResult> {
+    async execute(fileRequest: FileRequest, call: AgentCall): Promise<MyFilesAiResult> {
       try {
-        const answer = await act(asked, await at(asked.workspace, call));
-        return { kind: 'ok', ...answer, scope: call.scope };
+        const result = await act(fileRequest, await at(fileRequest.workspace, call));
+        return { kind: 'ok', ...result, scope: call.scope };
       } catch (error) {
-        return failureOf(asked.action, error);
+        return failureOf(fileRequest.action, error);
       }
     },
 
-    /** The cloud file as it is, beside the text that is to take its place. */
+    /** Saves a cloud file and its new text in the workspace, before the cloud file is replaced. */
     async preserveText(
-      wanted: {
+      wantedFile: {
         readonly id: string;
         readonly sha256: string;
         readonly text: string;
@@ -154,20 +154,24 @@ export function createMyFilesFileService(
       },
       call: AgentCall,
     ): Promise<WorkingCopyPaths> {
-      const request = await at(wanted.workspace, call);
-      const file = nodeOf(await cloud.list(request), wanted.id);
+      const request = await at(wantedFile.workspace, call);
+      const file = fileNodeOf(await cloud.list(request), wantedFile.id);
       if (!isEditableLibraryTextName(file.name)) throw new MyFilesFileError('unsupported');
-      if (file.sha256 !== wanted.sha256) throw new MyFilesFileError('replace-conflict');
+      if (file.sha256 !== wantedFile.sha256) throw new MyFilesFileError('replace-conflict');
       const original = await cloud.read(file, request);
-      return files.preserve(file.name, { working: Buffer.from(wanted.text), original }, request);
+      return files.preserve(
+        file.name,
+        { working: Buffer.from(wantedFile.text), original },
+        request,
+      );
     },
 
     async preserveNewText(
-      wanted: { readonly name: string; readonly text: string; readonly workspace: unknown },
+      wantedFile: { readonly name: string; readonly text: string; readonly workspace: unknown },
       call: AgentCall,
     ): Promise<WorkingCopyPaths> {
-      const request = await at(wanted.workspace, call);
-      return files.preserve(wanted.name, { working: Buffer.from(wanted.text) }, request);
+      const request = await at(wantedFile.workspace, call);
+      return files.preserve(wantedFile.name, { working: Buffer.from(wantedFile.text) }, request);
     },
 
     failureOf,

@@ -6,7 +6,7 @@ import { findByPath } from './find-by-path.ts';
 const node = (id: string, kind: MyFileNode['kind'], name: string, parentId: string | null = null) =>
   ({ id, kind, name, parentId, byteSize: null, sha256: null }) as MyFileNode;
 
-test('files are found by their whole path, a page at a time', () => {
+test('finds files by their whole path, one page at a time', () => {
   const nodes = [
     node('papers', 'folder', 'Papers'),
     node('2026', 'folder', '2026', 'papers'),
@@ -29,7 +29,7 @@ test('files are found by their whole path, a page at a time', () => {
   ]);
   assert.deepEqual(find('', 'folder'), ['papers Papers', '2026 Papers/2026', 'y X/Y', 'x Y/X']);
 
-  // The last come first.
+  // In reverse order.
   const many = Array.from({ length: 520 }, (_, index) => node(`${999 - index}`, 'file', 'a'));
   const page = (offset: number) => {
     const { found, ...rest } = findByPath(many, { query: '', kind: 'file', offset });

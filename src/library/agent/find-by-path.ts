@@ -9,24 +9,24 @@ export interface FindRequest {
   readonly offset: number;
 }
 
-interface Found {
+interface FoundNode {
   readonly id: string;
   readonly path: string;
   readonly size: number | null;
   readonly sha256: string | null;
 }
 
-/** One page of those whose path has the query in it, in the order of their paths. */
+/** Returns one page of the files or folders whose path contains the query, sorted by path. */
 export function findByPath(nodes: readonly MyFileNode[], { query, kind, offset }: FindRequest) {
   const wanted = foldedName(query);
-  const pathOf = createPaths(nodes);
+  const pathOf = createPathLookup(nodes);
   const { compare } = new Intl.Collator();
-  const order = (a: Found, b: Found) => compare(a.path, b.path) || compare(a.id, b.id);
+  const order = (a: FoundNode, b: FoundNode) => compare(a.path, b.path) || compare(a.id, b.id);
   const end = offset + PAGE_SIZE;
   let count = 0;
-  /** To sort all of many files would hold up the app: what comes after this page is left out early. */
-  let first: Found[] = [];
-  let last: Found | undefined;
+  /** Only the files up to the requested page. Sorting all of them would block the app. */
+  let first: FoundNode[] = [];
+  let last: FoundNode | undefined;
   for (const node of nodes) {
     if (node.kind !== kind) continue;
     const path = pathOf(node);
@@ -47,8 +47,11 @@ export function findByPath(nodes: readonly MyFileNode[], { query, kind, offset }
   };
 }
 
-/** A path begins at the highest folder that is listed, and ends where it would begin to repeat. */
-function createPaths(nodes: readonly MyFileNode[]): (node: MyFileNode) => string {
+/**
+ * Returns a function that returns a node's path. If a parent folder is missing from the listing, or if
+ * folders contain each other, the path starts below it.
+ */
+function createPathLookup(nodes: readonly MyFileNode[]): (node: MyFileNode) => string {
   const folders = new Map(
     nodes.filter(({ kind }) => kind === 'folder').map((folder) => [folder.id, folder]),
   );

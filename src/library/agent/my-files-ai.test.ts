@@ -7,7 +7,7 @@ import { createTestOwner } from '../test-owner.ts';
 import { createAgentScope } from './scope.ts';
 import { startTestAgent } from './test-agent.ts';
 
-test('a request counts for the person whose files the agent has seen, and only when it is whole', async (t) => {
+test('accepts only valid requests, and only for the user whose files the agent has seen', async (t) => {
   const { ask, execute, signIn, put, workspace } = startTestAgent(t);
   put('a.txt', 'one');
   const sha256 = sha256Of('one');
@@ -36,7 +36,7 @@ test('a request counts for the person whose files the agent has seen, and only w
   assert.deepEqual(await ask('find'), { kind: 'signed-out' });
 });
 
-test('an edit changes the one place that it means, and nothing else of the file', async (t) => {
+test('an edit changes one place of a file, and fails if there is none or more than one', async (t) => {
   const { ask, put, text, uploads } = startTestAgent(t);
   const { sha256 } = put('notes.txt', '\ufeffaaa bb\r\n');
   const edit = (...edits: readonly (readonly [oldText: string, newText: string])[]) =>
@@ -52,7 +52,7 @@ test('an edit changes the one place that it means, and nothing else of the file'
   const saved = await edit(['bb', '$&'], ['a $', 'a: $']);
   assert.deepEqual([saved.kind, saved.verified], ['ok', true]);
   assert.equal(text('notes.txt'), '\ufeffaaa: $&\r\n');
-  // The agent knows the version before.
+  // The agent only knows the earlier version.
   assert.deepEqual(await edit(['aaa', 'b']), { kind: 'replace-conflict' });
   assert.equal(
     (await ask('update', { id: 'notes.txt', sha256, text: '' })).kind,
@@ -61,7 +61,7 @@ test('an edit changes the one place that it means, and nothing else of the file'
   assert.equal(uploads.length, 1);
 });
 
-test('what is no text is neither read nor written as one', async (t) => {
+test('reads and writes only text files', async (t) => {
   const { ask, put, uploads } = startTestAgent(t);
   const limit = 4 * 1024 * 1024;
   put('picture.png', 'png');
@@ -88,7 +88,7 @@ test('what is no text is neither read nor written as one', async (t) => {
   assert.deepEqual(uploads, ['README', 'Plan.MD']);
 });
 
-test('a save that may have happened is never called a failure', async (t) => {
+test('reports a save as unverified if it may have succeeded', async (t) => {
   const { ask, put, uploads, duringUpload, signIn, goOffline } = startTestAgent(t);
   const { sha256 } = put('a.txt', 'one');
   const save = () => ask('update', { id: 'a.txt', sha256, text: 'two' });
@@ -116,7 +116,7 @@ test('a save that may have happened is never called a failure', async (t) => {
   assert.deepEqual(await ask('find'), { kind: 'offline' });
 });
 
-test('a save counts once the file reads as it should', async (t) => {
+test('reports a save as unverified if the file has other content afterwards', async (t) => {
   const { ask, put, workspace, alterContents } = startTestAgent(t);
   const { sha256 } = put('a.txt', 'one');
   writeFileSync(join(workspace, 'b'), 'three');
@@ -129,7 +129,7 @@ test('a save counts once the file reads as it should', async (t) => {
   assert.deepEqual(Object(results)[0].id, 'b');
 });
 
-test('what the agent learned serves for one stay of one person', () => {
+test('gives each sign-in its own scope', () => {
   const { owner, signInAs } = createTestOwner();
   const scope = createAgentScope(owner);
   const scopes = [scope()];
@@ -144,7 +144,7 @@ test('what the agent learned serves for one stay of one person', () => {
   assert.ok(again && again !== first);
 });
 
-test('the agent edits a copy of a file, saves it, and then puts it in the place of the local one', async (t) => {
+test('the agent edits a copy of a local file, uploads it, and then replaces the file', async (t) => {
   const { ask, put, text, workspace } = startTestAgent(t);
   const local = join(workspace, 'plan.txt');
   writeFileSync(local, 'one');
@@ -163,7 +163,7 @@ test('the agent edits a copy of a file, saves it, and then puts it in the place 
   assert.deepEqual([written.kind, written.cloudSaved], ['ok', true]);
   assert.equal(readFileSync(local, 'utf8'), 'two');
 
-  // The person goes on writing while the agent works.
+  // The user changes the file while the agent works.
   const again = await ask('prepare_local', { workspace, path: local });
   writeFileSync(local, 'mine');
   const { kind, cloudSaved, localOriginalChanged } = await write(again.localToken);
@@ -174,7 +174,7 @@ test('the agent edits a copy of a file, saves it, and then puts it in the place 
   assert.deepEqual([moved.kind, moved.cloudSaved], ['replace-conflict', true]);
 });
 
-test('a cloud file is replaced by a local one, with both of them kept beside', async (t) => {
+test('replaces a cloud file with a local one, and keeps copies of both versions', async (t) => {
   const { ask, put, text, workspace, duringUpload } = startTestAgent(t);
   const { sha256 } = put('plan.txt', 'one');
   const copy = await ask('download', { workspace, id: 'plan.txt' });
@@ -199,7 +199,7 @@ test('a cloud file is replaced by a local one, with both of them kept beside', a
   assert.equal(unknown.kind, 'version-unavailable');
 });
 
-test('a batch goes on after what concerns one file, and stops at what concerns all', async (t) => {
+test('a batch continues after the failure of one file, and stops at a failure that concerns all', async (t) => {
   const { ask, put, workspace, uploads, duringUpload } = startTestAgent(t);
   const local = (name: string) => writeFileSync(join(workspace, name), `local ${name}`);
   for (const name of ['a', 'Taken\u0301', 'b', 'large']) local(name);

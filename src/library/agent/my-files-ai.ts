@@ -9,13 +9,13 @@ import { createMyFilesTextService } from './text-service.ts';
 
 export interface MyFilesAiOptions extends CloudFilesOptions {
   readonly scope: AgentScope;
-  /** The app's own folder. */
+  /** Folder of all data of the app. */
   readonly userData: string;
 }
 
-/** What the agent does with the person's cloud files. */
+/** The agent's actions on the user's cloud files. */
 export interface MyFilesAi {
-  /** Answers whatever the agent has sent. The signal fires when it does not wait any more. */
+  /** Runs a request of the agent, which may be invalid. Abort the signal if the agent stops waiting. */
   execute(input: unknown, signal: AbortSignal): Promise<MyFilesAiResult>;
 }
 
@@ -24,12 +24,12 @@ export function createMyFilesAi(options: MyFilesAiOptions): MyFilesAi {
   const files = createMyFilesFileService(options);
   const text = createMyFilesTextService(options);
 
-  /** Only in what the server has now. */
+  /** Searches in a new listing. */
   async function find(request: FindRequest, call: AgentCall): Promise<MyFilesAiResult> {
-    const answer = await service.list();
+    const result = await service.list();
     if (!call.isCurrent()) return { kind: 'signed-out' };
-    if (answer.kind !== 'live') return { kind: answer.kind };
-    const { found, ...page } = findByPath(answer.listing.nodes, request);
+    if (result.kind !== 'live') return { kind: result.kind };
+    const { found, ...page } = findByPath(result.listing.nodes, request);
     const name = request.kind === 'folder' ? 'folders' : 'files';
     return { kind: 'ok', scope: call.scope, [name]: found, ...page };
   }
@@ -40,7 +40,7 @@ export function createMyFilesAi(options: MyFilesAiOptions): MyFilesAi {
       if (!isRecord(input)) return { kind: 'bad-request' };
       const call = createAgentCall(scope, signal);
       if (!call) return { kind: 'signed-out' };
-      // By its answer the agent learns the scope.
+      // The agent learns the scope from the result of "find".
       if (input.action !== 'find' && input.scope !== call.scope) return { kind: 'scope-changed' };
       const request = parseRequest(input);
       if (!request) return { kind: 'bad-request' };

@@ -8,7 +8,7 @@ const MAX_QUERY_LENGTH = 255;
 const MAX_EDITS = 20;
 const MAX_UPLOADS = 200;
 
-/** What the agent asks for. Names, tokens and single paths are judged where they are used. */
+/** A request of the agent. Names, tokens and paths are checked where they are used. */
 export type MyFilesAiRequest =
   ({ readonly action: 'find' } & FindRequest) | TextRequest | FileRequest;
 
@@ -19,7 +19,7 @@ export type TextRequest =
       readonly id: string;
       readonly sha256: string;
       readonly change: string | readonly TextEdit[];
-      /** Absent: the agent wants no copies there. */
+      /** Undefined if the agent wants no copies in its workspace. */
       readonly workspace: unknown;
     }
   | {
@@ -51,7 +51,7 @@ export interface UploadRequest {
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** What the agent is told, as one JSON object. */
+/** Result for the agent, sent as JSON. */
 export type MyFilesAiResult = Fields & { readonly kind: string };
 
 export function parseRequest(fields: Fields): MyFilesAiRequest | undefined {
@@ -94,7 +94,7 @@ function parseFind({ query = '', kind = 'file', offset }: Fields): MyFilesAiRequ
   return { action: 'find', query, kind, offset: start };
 }
 
-/** Either a whole text, or edits of the one that is there. */
+/** Parses either a whole new text, or edits of the existing one. */
 function parseChange({ text, edits }: Fields): string | readonly TextEdit[] | undefined {
   if (edits === undefined) return isText(text) ? text : undefined;
   if (isText(text) || !Array.isArray(edits)) return undefined;

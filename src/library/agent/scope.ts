@@ -20,13 +20,14 @@ export function createAgentScope(owner: MyFilesClient['owner']): AgentScope {
   };
 }
 
-/** One request of the agent, for the person who was signed in when it came. */
+/** Context of one request of the agent. It belongs to the user who was signed in when it arrived. */
 export interface AgentCall {
   readonly scope: string;
-  /** Fires when the agent does not wait any more. */
+  /** Aborted when the agent stops waiting. */
   readonly signal: AbortSignal;
+  /** Returns false once the user has changed or the agent stopped waiting. */
   isCurrent(): boolean;
-  /** Throws what the agent is told of a file action that ends half-way. */
+  /** Throws the error for the agent if the request is no longer current. */
   checkCurrent(): void;
 }
 

@@ -7,7 +7,7 @@ import type { DirectUploadResult } from '../contracts.ts';
 import type { MyFileNode, UploadFailure } from '../records.ts';
 import { createMyFilesAi } from './my-files-ai.ts';
 
-/** For tests: the agent of somebody with cloud files and a workspace, both of them empty. */
+/** Starts the agent's file actions for a test, with an empty file space and an empty workspace. */
 export function startTestAgent(t: TestContext) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-agent-')));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -103,7 +103,7 @@ export function startTestAgent(t: TestContext) {
     put,
     workspace,
     folder,
-    /** The names of all uploads that were begun. */
+    /** Names of all uploads, including failed ones. */
     uploads,
     calls,
     remove: (id: string) => void nodes.delete(id),
@@ -117,11 +117,11 @@ export function startTestAgent(t: TestContext) {
     signIn(next: string | undefined) {
       scope = next;
     },
-    /** From now on everything reads as another text. */
+    /** Makes all files return other content from now on. */
     alterContents() {
       isAltered = true;
     },
-    /** Happens in the next upload, which fails when there is an answer. */
+    /** Calls the function during the next upload, which fails if it returns a failure. */
     duringUpload(happens: () => UploadFailure | undefined) {
       nextUpload = happens;
     },

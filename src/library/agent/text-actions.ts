@@ -2,18 +2,18 @@ import type { MyFilesFileService } from './file-service.ts';
 import type { MyFilesAiResult, TextRequest } from './requests.ts';
 import type { AgentCall } from './scope.ts';
 import { applyEdits, createNameOf, textProblem } from './text.ts';
-import type { MyFilesTextService, SavedText } from './text-service.ts';
+import type { MyFilesTextService, SaveTextResult } from './text-service.ts';
 import type { WorkingCopyPaths } from './workspace.ts';
 
 export interface TextActionServices {
   readonly text: MyFilesTextService;
   readonly files: Pick<MyFilesFileService, 'preserveText' | 'preserveNewText' | 'failureOf'>;
-  /** Has the assistants' copies follow what was saved; answers whether all of them do. */
+  /** Updates the assistants' copies of cloud files. Returns whether all are up to date. */
   readonly refreshCopies: () => Promise<boolean>;
 }
 
-/** After these, nobody knows whether the text was saved. The agent has to look before it tries again. */
-const IN_DOUBT: ReadonlySet<string> = new Set([
+/** After these failures, the text may have been saved. The agent must check before it tries again. */
+const UNCERTAIN_FAILURES: ReadonlySet<string> = new Set([
   'offline',
   'failed',
   'storage-unavailable',
@@ -25,22 +25,22 @@ const SIGN_IN_CHANGED =
 const NOT_CONFIRMED =
   'Cloud save completed, but read-back could not confirm the requested content. Read again before retrying.';
 
-/** Reads a text file of the person's space, or saves one and makes sure of it. */
+/** Reads a text file from My Files, or saves one and checks that it was saved. */
 export async function runTextAction(
-  parts: TextActionServices,
+  services: TextActionServices,
   request: TextRequest,
   call: AgentCall,
 ): Promise<MyFilesAiResult> {
-  const { text: service, files } = parts;
+  const { text: service, files } = services;
   switch (request.action) {
     case 'read':
       return { ...(await service.read(request.id, call)), scope: call.scope };
     case 'update': {
       const { id, sha256, workspace } = request;
-      const target = await targetOf(service, request, call);
+      const target = await newTextOf(service, request, call);
       if (target.kind !== 'ok') return target;
       const { text } = target;
-      return save(parts, call, text, {
+      return save(services, call, text, {
         copy: () => files.preserveText({ id, sha256, text, workspace }, call),
         save: () => service.save(id, sha256, text, call),
         wantsCopies: workspace !== undefined,
@@ -50,7 +50,7 @@ export async function runTextAction(
       const { text, workspace } = request;
       const name = createNameOf(request.name);
       if (name === undefined) return { kind: 'invalid-name' };
-      return save(parts, call, text, {
+      return save(services, call, text, {
         copy: () => files.preserveNewText({ name, text, workspace }, call),
         save: () => service.create(name, text, call),
         wantsCopies: workspace !== undefined,
@@ -59,8 +59,8 @@ export async function runTextAction(
   }
 }
 
-/** The whole text as it is to be. Edits are made in the version that the agent knows. */
-async function targetOf(
+/** Returns the whole new text. Edits are only applied to the version that the agent has read. */
+async function newTextOf(
   service: MyFilesTextService,
   { id, sha256, change }: Extract<TextRequest, { readonly action: 'update' }>,
   call: AgentCall,
@@ -79,7 +79,7 @@ async function save(
   steps: {
     readonly wantsCopies: boolean;
     readonly copy: () => Promise<WorkingCopyPaths>;
-    readonly save: () => Promise<SavedText>;
+    readonly save: () => Promise<SaveTextResult>;
   },
 ): Promise<MyFilesAiResult> {
   const problem = textProblem(text);
@@ -90,19 +90,19 @@ async function save(
   } catch (error) {
     return files.failureOf('preserve-text', error);
   }
-  const inDoubt = (more: object) => ({ kind: 'save-unverified', ...copies, ...more });
+  const unverified = (more: object) => ({ kind: 'save-unverified', ...copies, ...more });
 
   const saved = await steps.save();
-  if (!call.isCurrent()) return inDoubt({ message: SIGN_IN_CHANGED });
+  if (!call.isCurrent()) return unverified({ message: SIGN_IN_CHANGED });
   if (saved.kind !== 'ok') {
-    return IN_DOUBT.has(saved.kind) ? inDoubt({}) : { ...saved, ...copies };
+    return UNCERTAIN_FAILURES.has(saved.kind) ? unverified({}) : { ...saved, ...copies };
   }
   const { value } = saved;
   const { id } = value;
   const copiesRefreshed = await refreshCopies();
-  if (!call.isCurrent()) return inDoubt({ id });
+  if (!call.isCurrent()) return unverified({ id });
   const present = await service.read(id, call);
   const isThere = present.kind === 'ok' && present.text === text && present.sha256 === value.sha256;
-  if (!isThere) return inDoubt({ id, message: NOT_CONFIRMED });
+  if (!isThere) return unverified({ id, message: NOT_CONFIRMED });
   return { kind: 'ok', value, ...copies, verified: true, copiesRefreshed, scope: call.scope };
 }

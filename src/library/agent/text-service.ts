@@ -10,8 +10,8 @@ import type { MyFileNode, MyFilesReadResult, UploadFailure } from '../records.ts
 import type { AgentCall } from './scope.ts';
 import { decodeEditableText, isEditableLibraryTextName, MAX_MY_FILES_EDIT_BYTES } from './text.ts';
 
-/** These happen to files of this computer, and say nothing to whoever saves a text. */
-const OF_LOCAL_FILES = [
+/** Failures of local files, which mean nothing to an agent that saves a text. */
+const LOCAL_FILE_FAILURES = [
   'read-failed',
   'changed',
   'not-a-file',
@@ -21,17 +21,17 @@ const OF_LOCAL_FILES = [
 
 type TextFailure =
   | Exclude<MyFilesReadResult['kind'], 'ok'>
-  | Exclude<UploadFailure, (typeof OF_LOCAL_FILES)[number]>
+  | Exclude<UploadFailure, (typeof LOCAL_FILE_FAILURES)[number]>
   | 'unsupported'
   | 'not-text';
 
-export type TextAnswer<Value> = ({ readonly kind: 'ok' } & Value) | { readonly kind: TextFailure };
-export type SavedText = TextAnswer<{ readonly value: MyFileNode }>;
-type Found = TextAnswer<{ readonly node: MyFileNode }>;
+export type TextResult<Value> = ({ readonly kind: 'ok' } & Value) | { readonly kind: TextFailure };
+export type SaveTextResult = TextResult<{ readonly value: MyFileNode }>;
+type FindTextResult = TextResult<{ readonly node: MyFileNode }>;
 
 /**
- * The text files of a space as the server has them, for one request of the agent. When that does not
- * count any more, the answer is "signed-out", whatever was done.
+ * Creates operations on text files in the cloud. If the agent's request is no longer current, the result
+ * is "signed-out", even if a file was saved.
  */
 export function createMyFilesTextService(options: {
   readonly service: Pick<MyFilesService, 'list' | 'acceptFile'>;
@@ -40,12 +40,12 @@ export function createMyFilesTextService(options: {
 }) {
   const { service, fetch, uploads } = options;
 
-  async function find(id: string, call: AgentCall): Promise<Found> {
+  async function find(id: string, call: AgentCall): Promise<FindTextResult> {
     if (!call.isCurrent()) return { kind: 'signed-out' };
-    const answer = await service.list();
+    const listed = await service.list();
     if (!call.isCurrent()) return { kind: 'signed-out' };
-    if (answer.kind !== 'live') return { kind: answer.kind };
-    const node = answer.listing.nodes.find((one) => one.id === id && one.kind === 'file');
+    if (listed.kind !== 'live') return { kind: listed.kind };
+    const node = listed.listing.nodes.find((one) => one.id === id && one.kind === 'file');
     if (!node) return { kind: 'not-found' };
     return isEditableLibraryTextName(node.name) ? { kind: 'ok', node } : { kind: 'unsupported' };
   }
@@ -53,23 +53,28 @@ export function createMyFilesTextService(options: {
   async function upload(
     text: string,
     parentId: string | null,
-    wishes: DirectUploadOptions & { readonly name: string },
+    uploadOptions: DirectUploadOptions & { readonly name: string },
     call: AgentCall,
-  ): Promise<SavedText> {
+  ): Promise<SaveTextResult> {
     if (!call.isCurrent()) return { kind: 'signed-out' };
-    const result = await uploads.uploadBytes(Buffer.from(text), parentId, wishes, call.signal);
+    const result = await uploads.uploadBytes(
+      Buffer.from(text),
+      parentId,
+      uploadOptions,
+      call.signal,
+    );
     if (result.kind === 'failed') {
       const { failure } = result;
-      return { kind: isOneOf(OF_LOCAL_FILES, failure) ? 'failed' : failure };
+      return { kind: isOneOf(LOCAL_FILE_FAILURES, failure) ? 'failed' : failure };
     }
     if (!call.isCurrent()) return { kind: 'signed-out' };
     if (result.kind === 'uploaded') {
       service.acceptFile(result.node);
       return { kind: 'ok', value: result.node };
     }
-    // The server has this very content already, maybe in another file.
+    // The server already has this content, perhaps in another file.
     const { existing } = result;
-    const { replace } = wishes;
+    const { replace } = uploadOptions;
     if (replace && existing?.id !== replace.id) return { kind: 'replace-conflict' };
     return existing ? { kind: 'ok', value: existing } : { kind: 'failed' };
   }
@@ -78,7 +83,7 @@ export function createMyFilesTextService(options: {
     async read(
       id: string,
       call: AgentCall,
-    ): Promise<TextAnswer<{ readonly text: string; readonly sha256: string }>> {
+    ): Promise<TextResult<{ readonly text: string; readonly sha256: string }>> {
       const found = await find(id, call);
       if (found.kind !== 'ok') return found;
       const content = await fetch.read(id, MAX_MY_FILES_EDIT_BYTES, 'whole');
@@ -90,8 +95,8 @@ export function createMyFilesTextService(options: {
         : { kind: 'ok', text, sha256: sha256Of(content.bytes) };
     },
 
-    /** All of a file anew, as long as it has the version that the agent knows. */
-    async save(id: string, sha256: string, text: string, call: AgentCall): Promise<SavedText> {
+    /** Replaces a file's text, if it still has the version that the agent has read. */
+    async save(id: string, sha256: string, text: string, call: AgentCall): Promise<SaveTextResult> {
       const found = await find(id, call);
       if (found.kind !== 'ok') return found;
       const { name, parentId, sha256: present } = found.node;
@@ -99,7 +104,7 @@ export function createMyFilesTextService(options: {
       return upload(text, parentId, { name, replace: { id, sha256 } }, call);
     },
 
-    /** At the root. */
+    /** Creates a file in the root folder. */
     create: (name: string, text: string, call: AgentCall) => upload(text, null, { name }, call),
   });
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { applyEdits } from './text.ts';
 
-test('an edit finds its one place, however much the text repeats itself', () => {
+test('finds the only match in a repetitive text', () => {
   const cases = [
     ['aabaaab', 'aaab', 'aabX'],
     ['abababc', 'ababc', 'abX'],

@@ -1,6 +1,6 @@
 import { isFileName } from './names.ts';
 
-/** In UTF-8. */
+/** Size limit for texts in UTF-8. */
 export const MAX_MY_FILES_EDIT_BYTES = 4 * 1024 * 1024;
 
 const EDITABLE_ENDINGS: ReadonlySet<string> = new Set(
@@ -17,7 +17,7 @@ const EDITABLE_NAMES: ReadonlySet<string> = new Set([
   'readme',
 ]);
 
-/** Whether the agent reads and writes a file of this name as text. */
+/** Returns whether the agent can read and write a file with this name as text. */
 export function isEditableLibraryTextName(name: string): boolean {
   const [, ending] = /\.([^.]*)$/.exec(name.toLowerCase()) ?? [];
   return ending === undefined
@@ -25,13 +25,13 @@ export function isEditableLibraryTextName(name: string): boolean {
     : EDITABLE_ENDINGS.has(ending);
 }
 
-/** The name of a new text file, without blanks around it; nothing for one that it cannot have. */
+/** Trims the name for a new text file. Returns undefined if it is invalid. */
 export function createNameOf(value: unknown): string | undefined {
   const name = typeof value === 'string' ? value.trim() : '';
   return isFileName(name) && isEditableLibraryTextName(name) ? name : undefined;
 }
 
-/** Nothing for bytes that are no text. A mark at the start stays, and is written back with the rest. */
+/** Decodes UTF-8. Returns undefined for other content. Keeps a byte order mark, so that it is saved again. */
 export function decodeEditableText(bytes: Uint8Array): string | undefined {
   try {
     const text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes);
@@ -41,10 +41,10 @@ export function decodeEditableText(bytes: Uint8Array): string | undefined {
   }
 }
 
-/** Why a text cannot be saved as it is. */
+/** Returns why a text cannot be saved, or undefined if it can. */
 export function textProblem(text: string): 'too-large' | 'not-text' | undefined {
   if (Buffer.byteLength(text) > MAX_MY_FILES_EDIT_BYTES) return 'too-large';
-  // Half a character would be saved as another one.
+  // Half a surrogate pair would be saved as a replacement character.
   return text.includes('\0') || !text.isWellFormed() ? 'not-text' : undefined;
 }
 
@@ -53,7 +53,7 @@ export interface TextEdit {
   readonly newText: string;
 }
 
-/** Each edit works on what the ones before have left, and has to find its place there without doubt. */
+/** Applies the edits one after another. Each `oldText` must occur exactly once in the current text. */
 export function applyEdits(
   text: string,
   edits: readonly TextEdit[],
@@ -62,7 +62,7 @@ export function applyEdits(
   | { readonly kind: 'edit-not-found' | 'edit-not-unique' } {
   let edited = text;
   for (const { oldText, newText } of edits) {
-    const [start, another] = firstTwoPlaces(edited, oldText);
+    const [start, another] = firstTwoMatches(edited, oldText);
     if (start === undefined) return { kind: 'edit-not-found' };
     if (another !== undefined) return { kind: 'edit-not-unique' };
     edited = edited.slice(0, start) + newText + edited.slice(start + oldText.length);
@@ -71,28 +71,29 @@ export function applyEdits(
 }
 
 /**
- * Where the words begin in the text; two places may overlap. In a text that repeats itself, `indexOf`
- * takes a minute for long words, and the whole app stands still meanwhile.
+ * Returns up to two positions of the search text, which may overlap. Uses the Knuth-Morris-Pratt algorithm,
+ * because `indexOf` can block the app for a minute if both texts are long and repetitive.
  */
-function firstTwoPlaces(text: string, words: string): readonly number[] {
-  /** By how much has matched: how much of that can be the beginning of a later place. */
-  const remains = new Uint32Array(words.length + 1);
-  const places: number[] = [];
+function firstTwoMatches(text: string, search: string): readonly number[] {
+  /** For each number of matched characters, how many of them can begin a later match. */
+  const fallbacks = new Uint32Array(search.length + 1);
+  const matches: number[] = [];
   let matched = 0;
 
   function take(character: number): void {
-    while (matched > 0 && words.charCodeAt(matched) !== character) matched = remains[matched] ?? 0;
-    if (words.charCodeAt(matched) === character) matched += 1;
+    while (matched > 0 && search.charCodeAt(matched) !== character)
+      matched = fallbacks[matched] ?? 0;
+    if (search.charCodeAt(matched) === character) matched += 1;
   }
 
-  for (let index = 1; index < words.length; index += 1) {
-    take(words.charCodeAt(index));
-    remains[index + 1] = matched;
+  for (let index = 1; index < search.length; index += 1) {
+    take(search.charCodeAt(index));
+    fallbacks[index + 1] = matched;
   }
   matched = 0;
-  for (let index = 0; index < text.length && places.length < 2; index += 1) {
+  for (let index = 0; index < text.length && matches.length < 2; index += 1) {
     take(text.charCodeAt(index));
-    if (matched === words.length) places.push(index + 1 - words.length);
+    if (matched === search.length) matches.push(index + 1 - search.length);
   }
-  return places;
+  return matches;
 }

@@ -1,21 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { isText } from '../../common/records.ts';
 
-/** For whom something is remembered: the agent of one person, at work in one folder. */
+/** The sign-in and the workspace for which an entry is valid. */
 export interface AgentContext {
-  /** Stands for who is signed in. */
+  /** Id of the sign-in. */
   readonly scope: string;
-  /** The folder's real path. */
+  /** Real path of the workspace. */
   readonly workspace: string;
 }
 
 const MAX_ENTRIES = 256;
 
-/** Remembers what the agent may come back to, each under a token that only it was told. */
+/** Stores entries under random tokens, by which the agent can refer to them in later requests. */
 export function createTokenStore<Entry extends AgentContext>() {
   const entries = new Map<string, Entry>();
   return {
-    /** What belonged to somebody else is forgotten, and the oldest when there are many. */
+    /** Returns the token. Deletes entries of other sign-ins, and the oldest if there are too many. */
     add(entry: Entry): string {
       for (const [token, { scope }] of entries) if (scope !== entry.scope) entries.delete(token);
       const [oldest] = entries.keys();

@@ -7,7 +7,7 @@ import { absoluteFilePath } from './names.ts';
 import type { MyFilesAiResult, UploadRequest } from './requests.ts';
 import type { AgentRequest, LocalFile, MyFilesWorkspace, WorkingCopyPaths } from './workspace.ts';
 
-/** After these the next file would fail as well, or nobody knows what was saved. */
+/** Failures that end the batch: other files would fail as well, or it is unclear what was saved. */
 const batchStops: ReadonlySet<string> = new Set([
   'signed-out',
   'scope-changed',
@@ -68,7 +68,7 @@ export async function uploadBatch(
 
 type FolderView = ReturnType<typeof createFolderView>;
 
-/** The files in the target folder, listed once. A listing of a large space takes seconds. */
+/** Caches the contents of the target folder, because listing a large file space takes seconds. */
 function createFolderView(cloud: CloudFiles, parentId: string | null, request: AgentRequest) {
   let nodes: readonly MyFileNode[] | undefined;
   let maxFileBytes = 0;
@@ -85,7 +85,7 @@ function createFolderView(cloud: CloudFiles, parentId: string | null, request: A
       if (!nodes) await refresh();
       return maxFileBytes;
     },
-    /** Returns the matching nodes. Lists the files again if there are any, because they may be gone. */
+    /** Returns matching nodes. If there are any, lists the files again to see whether they still exist. */
     async find(matches: (node: MyFileNode) => boolean): Promise<readonly MyFileNode[]> {
       const found = (nodes ?? (await refresh())).some(matches);
       return found ? (await refresh()).filter(matches) : [];

@@ -23,7 +23,7 @@ import { createTokenStore } from './token-store.ts';
 import { createMyFilesWorkspace } from './workspace.ts';
 import { replaceUnchanged } from './write-back.ts';
 
-test('an edited copy takes the place of a local file once, and keeps its permissions', async (t) => {
+test('replaces a local file with the edited copy once, and keeps its permissions', async (t) => {
   const { at, files, request } = start(t);
   const path = at('work', 'plan.txt');
   writeFileSync(path, 'one');
@@ -70,7 +70,7 @@ test('does not replace a file that the user has made read-only', async (t) => {
   assert.equal((await files.writeLocal(localToken, result, request)).path, path);
 });
 
-test('a local file that cannot be read again after it was replaced is not called saved', async (t) => {
+test('does not report a local file as saved if it cannot be read afterwards', async (t) => {
   const { at, request } = start(t);
   const path = at('work', 'plan.txt');
   writeFileSync(path, 'one');
@@ -85,7 +85,7 @@ test('a local file that cannot be read again after it was replaced is not called
   await assert.rejects(saving, { kind: 'local-save-unverified', details });
 });
 
-test('a copy has a name that the system takes, and nothing stays of one that was not written whole', async (t) => {
+test('gives copies a valid name, and deletes incomplete ones', async (t) => {
   const { at, files, request } = start(t);
   const copied = { working: Buffer.from('one') };
   const { workingPath } = await files.preserve(`${'报'.repeat(120)}.txt`, copied, request);
@@ -103,7 +103,7 @@ test('a copy has a name that the system takes, and nothing stays of one that was
   assert.deepEqual(readdirSync(at('work')), before);
 });
 
-test('the agent works in a folder of its own, and reaches nothing that others keep', async (t) => {
+test('the agent cannot reach protected folders, not even through links', async (t) => {
   const { at, files, request } = start(t);
   const refused = async (operation: Promise<unknown>) => {
     const error: unknown = await operation.catch((thrown: unknown) => thrown);
@@ -136,7 +136,7 @@ test('the agent works in a folder of its own, and reaches nothing that others ke
   ] as const) {
     assert.equal(await refused(files.read(path, request)), expected);
   }
-  // A file of the library may be read, but nothing takes its place.
+  // A file in the library may be read, but not replaced.
   writeFileSync(at('library', 'list'), 'one');
   const { localToken, ...copy } = await files.prepare(at('library', 'list'), request);
   const result = { path: copy.workingPath, sha256: copy.sha256 };
@@ -149,7 +149,7 @@ test('the agent works in a folder of its own, and reaches nothing that others ke
   assert.equal(localFileName('auxiliary.txt'), 'auxiliary.txt');
 });
 
-test('tokens are kept for one person, and not without end', () => {
+test('keeps a limited number of tokens, for one sign-in and one workspace', () => {
   const tokens = createTokenStore();
   const desk = { scope: 'mei', workspace: '/work' };
   const [first = '', second] = Array.from({ length: 257 }, () => tokens.add(desk));
@@ -160,7 +160,7 @@ test('tokens are kept for one person, and not without end', () => {
   assert.equal(tokens.find(second, desk), undefined);
 });
 
-/** The agent of somebody who keeps cloud files in "library", at work in "work". */
+/** Creates the folders "library", which is protected, and "work", the agent's workspace. */
 function start(t: TestContext) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-workspace-')));
   t.after(() => rmSync(folder, { recursive: true }));

@@ -12,37 +12,37 @@ import { absoluteFilePath, localFileName } from './names.ts';
 import { type AgentContext, createTokenStore } from './token-store.ts';
 import { replaceUnchanged } from './write-back.ts';
 
-/** A file as it was read. */
+/** Content of a local file at the time when it was read. */
 export interface LocalFile {
-  /** Its real one. */
+  /** Real path of the file. */
   readonly path: string;
   readonly bytes: Uint8Array;
   readonly sha256: string;
 }
 
-/** Where the agent finds a file: as it was, and to work on. */
+/** Paths of an unchanged copy, and of one that the agent can edit. */
 export interface WorkingCopyPaths {
   readonly originalPath?: string;
   readonly workingPath: string;
 }
 
-/** One request of the agent. */
+/** Context of one request of the agent that uses its workspace. */
 export interface AgentRequest extends AgentContext {
   readonly signal: AbortSignal;
-  /** Throws once somebody else is signed in, or the agent has gone. */
+  /** Throws once the user has changed or the agent stopped waiting. */
   checkCurrent(): void;
 }
 
-/** A local file that the agent edits a copy of, as it was then. */
+/** A local file of which the agent edits a copy. */
 interface LocalSource extends AgentContext, Pick<LocalFile, 'path' | 'sha256'> {}
 
 export type MyFilesWorkspace = ReturnType<typeof createMyFilesWorkspace>;
 
-/** The agent's hands on this computer's files. Whatever fails there is a `MyFilesFileError`. */
+/** Creates the operations on local files that the agent's actions use. They throw `MyFilesFileError`. */
 export function createMyFilesWorkspace(roots: {
-  /** Nothing in there is read for the agent. */
+  /** The agent cannot read files in these folders. */
   readonly readOnlyRoots: readonly string[];
-  /** Nothing is written there. */
+  /** The agent cannot change files in these folders. */
   readonly protectedWriteRoots: readonly string[];
 }) {
   const { readOnlyRoots, protectedWriteRoots } = roots;
@@ -60,7 +60,7 @@ export function createMyFilesWorkspace(roots: {
     });
   }
 
-  /** All of a file that nobody changes meanwhile. */
+  /** Reads a whole file. Throws if it changes while it is read. */
   function read(
     value: unknown,
     { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
@@ -84,14 +84,14 @@ export function createMyFilesWorkspace(roots: {
     return fileStage('read-file', work, 'read-failed');
   }
 
-  /** Lays a file out for the agent, in a new folder of its workspace. Nobody but the person reads it. */
+  /** Writes copies of a file to a new folder in the workspace. Only the user can read them. */
   function preserve(
     name: unknown,
     { working, original }: { readonly working: Uint8Array; readonly original?: Uint8Array },
     { workspace, signal }: Pick<AgentRequest, 'workspace' | 'signal'>,
   ): Promise<WorkingCopyPaths> {
     return fileStage('preserve-copies', async () => {
-      // The agent has to write the name again, and would put its letters together.
+      // The agent repeats the name in later requests, and would write it in this Unicode form.
       const fileName = truncateFileName(localFileName(name).normalize());
       signal.throwIfAborted();
       const folder = await mkdtemp(join(workspace, MY_FILES_COPY_PREFIX));
@@ -107,7 +107,7 @@ export function createMyFilesWorkspace(roots: {
           workingPath: await write('edited', working),
         };
       } catch (error) {
-        // Half a copy would pass for a whole one, and each try would leave less room on a full disk.
+        // An incomplete copy could be taken for the whole file, and would fill up the disk.
         await removeTree(folder).catch(() => undefined);
         throw error;
       }
@@ -119,7 +119,7 @@ export function createMyFilesWorkspace(roots: {
     read,
     preserve,
 
-    /** A copy of a local file, and the token by which the result can take the file's place. */
+    /** Copies a local file for editing. `writeLocal` replaces the file with the result. */
     async prepare(value: unknown, request: AgentRequest) {
       const { path, bytes, sha256 } = await read(value, request);
       const copies = await preserve(basename(path), { working: bytes, original: bytes }, request);
@@ -129,7 +129,7 @@ export function createMyFilesWorkspace(roots: {
       return { ...copies, sourcePath: path, sha256, localToken, localOriginalChanged } as const;
     },
 
-    /** Puts the result in the place of the local file, if both are still what they were. */
+    /** Replaces a local file with the edited copy, if neither has changed since. */
     async writeLocal(
       localToken: unknown,
       result: Pick<LocalFile, 'path' | 'sha256'>,
@@ -148,7 +148,7 @@ export function createMyFilesWorkspace(roots: {
   });
 }
 
-/** A text that is another as soon as the file has changed. */
+/** Returns a text that differs after each change of the file. */
 async function stateOf(path: string): Promise<string> {
   const stats = await stat(path, { bigint: true });
   if (!stats.isFile()) throw new MyFilesFileError('not-a-file');

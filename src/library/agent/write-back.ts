@@ -6,8 +6,8 @@ import { fileStage, MyFilesFileError, myFilesFileFailure } from './file-error.ts
 import type { AgentRequest, LocalFile } from './workspace.ts';
 
 /**
- * Replaces a local file, unless somebody has changed it. Until the last step it stays as it is; what
- * fails after that is told as a save that nobody could confirm.
+ * Replaces a local file, unless it has changed since it was read. A failure before the last step leaves
+ * the file as it was. After that, the error is "local-save-unverified".
  */
 export async function replaceUnchanged(
   source: Pick<LocalFile, 'path' | 'sha256'>,
@@ -55,7 +55,7 @@ async function writeLike(model: string, path: string, bytes: Uint8Array): Promis
     throw new MyFilesFileError('file-operation-failed', details);
   }
   await using file = await open(path, 'wx', 0o600);
-  // Those given at creation are cut by the process's own rule.
+  // `open` would apply the umask of the process.
   await file.chmod(mode & 0o777);
   await file.writeFile(bytes);
   await file.sync();

@@ -5,37 +5,37 @@ import type { Log } from '../../common/log.ts';
 import { isSha256, sha256Of } from '../../common/sha256.ts';
 import type { FileVersion } from '../contracts.ts';
 
-/** How the names of copies end that are still on their way. */
-export const PART = '.part';
+/** Extension of incomplete downloads. */
+export const PART_EXTENSION = '.part';
 
-/** All copies of a space, whosoever they are. */
+/** Size limit for all copies of a space. */
 const MY_FILES_CACHE_LIMIT_BYTES = 1024 ** 3;
 
-/** Every version of a file is a copy of its own. */
+/** Returns the file name of a copy, which differs for each version of a file. */
 export function cacheName({ id, sha256 }: Pick<FileVersion, 'id' | 'sha256'>): string {
   const name = sha256Of(id).slice(0, 40);
   return isSha256(sha256) ? `${name}.${sha256}` : name;
 }
 
-/** Those that an earlier run has left. Settles before this run begins one, and never fails. */
+/** Deletes incomplete downloads of an earlier run. Call before the first download. Never rejects. */
 export async function removePartialDownloads(directory: string): Promise<void> {
-  const parts = (await filesIn(directory)).filter((path) => path.endsWith(PART));
+  const parts = (await filesIn(directory)).filter((path) => path.endsWith(PART_EXTENSION));
   await Promise.allSettled(parts.map((path) => rm(path, { force: true })));
 }
 
 /**
- * Makes room: the copies that were not used for longest go, but never the one that has just come. Answers
- * how many bytes still fit.
+ * Deletes the copies that were not used for the longest time until the rest fits the size limit. Never
+ * deletes the file `kept`. Returns the number of free bytes.
  */
-export async function evict(directory: string, kept: string, log: Log): Promise<number> {
-  const paths = (await filesIn(directory)).filter((path) => !path.endsWith(PART));
-  const looks = await Promise.allSettled(
+export async function evictCopies(directory: string, kept: string, log: Log): Promise<number> {
+  const paths = (await filesIn(directory)).filter((path) => !path.endsWith(PART_EXTENSION));
+  const results = await Promise.allSettled(
     paths.map(async (path) => {
       const { size, mtimeMs } = await stat(path);
       return { path, size, usedAt: mtimeMs };
     }),
   );
-  const copies = looks
+  const copies = results
     .flatMap((look) => (look.status === 'fulfilled' ? [look.value] : []))
     .sort((a, b) => a.usedAt - b.usedAt);
   let total = copies.reduce((sum, { size }) => sum + size, 0);
@@ -47,15 +47,15 @@ export async function evict(directory: string, kept: string, log: Log): Promise<
   return MY_FILES_CACHE_LIMIT_BYTES - total;
 }
 
-/** Every version of these files, in the folder of their owner. */
+/** Deletes all versions of these files from an owner's folder. */
 export async function removeCopies(
   folder: string,
   ids: readonly string[],
   log: Log,
 ): Promise<void> {
-  const gone = new Set(ids.map((id) => cacheName({ id, sha256: null })));
+  const names = new Set(ids.map((id) => cacheName({ id, sha256: null })));
   for (const name of await readdir(folder).catch(() => [])) {
-    if (gone.has(name.split('.', 1)[0] ?? '')) await remove(join(folder, name), log);
+    if (names.has(name.split('.', 1)[0] ?? '')) await remove(join(folder, name), log);
   }
 }
 

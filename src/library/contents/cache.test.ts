@@ -10,13 +10,13 @@ import type { NetworkFetch } from '../../platform/index.ts';
 import { ownerFolder } from '../spaces/owner.ts';
 import { createTestOwner } from '../test-owner.ts';
 import { createMyFilesCache } from './cache.ts';
-import { cacheName, evict } from './cache-folder.ts';
+import { cacheName, evictCopies } from './cache-folder.ts';
 
 const MEI = { slug: 'juniper', userId: 'mei' };
 const GIBIBYTE = 1024 ** 3;
 
-test('a file comes once, for all who ask, and again when its copy was altered', async (t) => {
-  const { cache, asked, copies } = start(t);
+test('downloads a file once for several callers, and again if the copy was changed', async (t) => {
+  const { cache, requests, copies } = start(t);
   const [first, second] = await Promise.all([cache.ensure(PLAN), cache.ensure(PLAN)]);
   assert.ok(first.kind === 'ok' && !first.hit);
   assert.deepEqual(second, first);
@@ -25,9 +25,9 @@ test('a file comes once, for all who ask, and again when its copy was altered', 
   writeFileSync(first.path, 'plot');
   assert.deepEqual(await cache.ensure(PLAN), first);
   assert.deepEqual(await cache.ensure(PLAN), { ...first, hit: true });
-  assert.equal(asked.length, 2);
+  assert.equal(requests.length, 2);
 
-  // One without a digest, and an empty one.
+  // A file without a hash, and an empty file.
   assert.equal((await cache.ensure({ ...PLAN, sha256: null })).kind, 'ok');
   const empty = { id: 'empty', byteSize: 0, sha256: sha256Of('') };
   assert.equal((await cache.ensure(empty)).kind, 'ok');
@@ -36,7 +36,7 @@ test('a file comes once, for all who ask, and again when its copy was altered', 
   assert.deepEqual(copies(), [cacheName(empty)]);
 });
 
-test('nothing stays of a file that did not come as it should', async (t) => {
+test('deletes the copy after a failed download', async (t) => {
   const breaking = () =>
     new ReadableStream({
       pull: (body) => body.error(new Error('reset')),
@@ -54,14 +54,14 @@ test('nothing stays of a file that did not come as it should', async (t) => {
     ['failed', () => new Response('plan'), 'http://127.0.0.1:8080/plan'],
     ['offline', () => Response.redirect('http://localhost:8080/plan')],
   ];
-  for (const [expected, answer, url] of cases) {
-    const { cache, copies } = start(t, { fetch: async () => answer(), url });
-    assert.deepEqual(await cache.ensure(PLAN), { kind: expected }, String(answer));
+  for (const [expected, respond, url] of cases) {
+    const { cache, copies } = start(t, { fetch: async () => respond(), url });
+    assert.deepEqual(await cache.ensure(PLAN), { kind: expected }, String(respond));
     assert.deepEqual(copies(), []);
   }
 });
 
-test('a download ends when it stalls, and when its owner has gone', async (t) => {
+test('ends a download that stalls, or whose user has signed out', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const halves = Promise.withResolvers<ReadableStreamDefaultController<Uint8Array>>();
   const silent: NetworkFetch = async (_url, { signal } = {}) =>
@@ -93,7 +93,7 @@ test('a download ends when it stalls, and when its owner has gone', async (t) =>
   assert.deepEqual(left.copies(), []);
   assert.deepEqual(await unwanted, { kind: 'signed-out' });
 
-  // Somebody else signs in before anybody has ended the download.
+  // Another user signs in before `discard` is called.
   const changed = start(t, {
     async fetch() {
       changed.signInAs('jonas');
@@ -106,7 +106,7 @@ test('a download ends when it stalls, and when its owner has gone', async (t) =>
   assert.deepEqual(await changed.cache.ensure(PLAN), { kind: 'signed-out' });
 });
 
-test('the copies that were not used for longest make room, and half ones of an earlier run go', async (t) => {
+test('deletes the copies that were not used for the longest time, and incomplete ones of an earlier run', async (t) => {
   const directory = folderOf(t);
   const mine = join(directory, ownerFolder(MEI));
   const place = async (folder: string, name: string, size: number, usedAt: number) => {
@@ -124,9 +124,9 @@ test('the copies that were not used for longest make room, and half ones of an e
   assert.equal((await cache.ensure(PLAN)).kind, 'ok');
   assert.deepEqual(copies(), [cacheName(PLAN), 'newer', 'older'].sort());
 
-  // One that is too large for all of the room has it for itself.
+  // A file that exceeds the limit on its own is kept alone.
   await place('somebody', 'film', 1.5 * GIBIBYTE, 4000);
-  await evict(directory, join(directory, 'somebody', 'film'), assert.fail);
+  await evictCopies(directory, join(directory, 'somebody', 'film'), assert.fail);
   assert.deepEqual(copies(), ['film']);
 });
 
@@ -142,7 +142,7 @@ function start(
   } = {},
 ) {
   const { directory = folderOf(t), url } = options;
-  const asked: string[] = [];
+  const requests: string[] = [];
   const { owner, signInAs } = createTestOwner();
   const cache = createMyFilesCache({
     client: {
@@ -155,7 +155,7 @@ function start(
       },
     },
     async fetch(address, init) {
-      asked.push(address);
+      requests.push(address);
       if (options.fetch) return options.fetch(address, init);
       return new Response(CONTENTS[address.slice('https://storage.test/'.length)]);
     },
@@ -166,7 +166,7 @@ function start(
   });
   return {
     cache,
-    asked,
+    requests,
     signInAs,
     copies: () =>
       readdirSync(directory, { recursive: true, withFileTypes: true })

@@ -9,37 +9,43 @@ import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 import type { CachedCopy, FileVersion, MyFilesCache, MyFilesClient } from '../contracts.ts';
-import type { MyFilesAnswer } from '../records.ts';
+import type { MyFilesResult } from '../records.ts';
 import { createOwnerCheck, ownerFolder } from '../spaces/owner.ts';
-import { cacheName, evict, PART, removeCopies, removePartialDownloads } from './cache-folder.ts';
+import {
+  cacheName,
+  evictCopies,
+  PART_EXTENSION,
+  removeCopies,
+  removePartialDownloads,
+} from './cache-folder.ts';
 import { createCopyCheck } from './copy-check.ts';
-import { receive } from './receive.ts';
+import { receiveFile } from './receive-file.ts';
 
 export interface MyFilesCacheOptions {
   readonly client: Pick<MyFilesClient, 'owner' | 'call'>;
   readonly fetch: NetworkFetch;
   readonly appOrigin: string;
-  /** For it alone. */
+  /** No other component writes to this folder. */
   readonly directory: string;
   readonly space: 'my-files' | 'team-space';
   readonly log: Log;
 }
 
-/** How long a disk that hangs keeps the next person waiting. */
-const LAST_WRITE_MS = 10_000;
+/** Timeout for running writes when the user changes. A hanging disk must not block the next user. */
+const LAST_WRITE_TIMEOUT_MS = 10_000;
 
-/** The downloads of one owner, until they are ended. */
-interface Stay {
+/** Running downloads of one owner. */
+interface OwnerDownloads {
   readonly end: AbortController;
-  /** By the place of the copy: one download serves all who ask meanwhile. */
+  /** Running requests by the path of the copy, so that each file is downloaded only once. */
   readonly copies: Map<string, Promise<CachedCopy>>;
 }
 
-/** Who waits for a copy. */
-interface Asker {
+/** The caller that requested a copy. */
+interface Requester {
   readonly signal: AbortSignal;
-  /** Whether the files are still those of whoever asked. */
-  isSame(): boolean;
+  /** Returns false once the user has changed. */
+  isCurrent(): boolean;
 }
 
 const MAX_REDIRECTS = 5;
@@ -61,30 +67,34 @@ function withCheckedRedirects(fetch: NetworkFetch, appOrigin: string): NetworkFe
   };
 }
 
-/** Brings the contents of a space's files to this computer, and keeps those that were used last. */
+/** Downloads files of a space, and caches those that were used last. */
 export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const { client, appOrigin, directory, space } = options;
   const fetch = withCheckedRedirects(options.fetch, appOrigin);
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
   const partsRemoved = removePartialDownloads(directory);
-  /** So much surely fits before somebody has to look at all copies again. */
-  let room = 0;
+  /** Bytes that can be added before `evictCopies` must run again. */
+  let freeBytes = 0;
   const writing = createBackgroundWork();
-  let stay: Stay = { end: new AbortController(), copies: new Map() };
+  let current: OwnerDownloads = { end: new AbortController(), copies: new Map() };
 
-  async function provide(file: FileVersion, path: string, asker: Asker): Promise<CachedCopy> {
+  async function findOrDownload(
+    file: FileVersion,
+    path: string,
+    requester: Requester,
+  ): Promise<CachedCopy> {
     const copy = { kind: 'ok', path, size: file.byteSize } as const;
     if (await check.isWhole(path, file)) return { ...copy, hit: true };
     const address = await addressOf(file.id);
     await partsRemoved;
-    if (!asker.isSame()) return { kind: 'signed-out' };
+    if (!requester.isCurrent()) return { kind: 'signed-out' };
     if (address.kind !== 'ok') return address;
-    const kind = await writing.track(bring(file, path, address.value, asker));
+    const kind = await writing.track(download(file, path, address.value, requester));
     return kind === 'ok' ? { ...copy, hit: false } : { kind };
   }
 
-  async function addressOf(id: string): Promise<MyFilesAnswer<string>> {
+  async function addressOf(id: string): Promise<MyFilesResult<string>> {
     const answer = await client.call('GET', [id, 'download']);
     if (answer.kind !== 'ok') return { kind: answer.kind };
     const { url } = answer.value.body;
@@ -92,18 +102,21 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
     return address ? { kind: 'ok', value: address.href } : { kind: 'failed' };
   }
 
-  /** A copy gets its name only when it is whole, and still theirs; nothing else stays. Never fails. */
-  async function bring(file: FileVersion, path: string, address: string, asker: Asker) {
-    const part = `${path}.${randomBytes(6).toString('hex')}${PART}`;
+  /**
+   * Downloads to a temporary file, which is renamed if it is complete and the user is still the same.
+   * Never rejects.
+   */
+  async function download(file: FileVersion, path: string, address: string, requester: Requester) {
+    const part = `${path}.${randomBytes(6).toString('hex')}${PART_EXTENSION}`;
     try {
-      const { signal } = asker;
-      const result = await receive({ fetch, address, file, path: part, signal, log });
-      if (!asker.isSame()) return 'signed-out';
+      const { signal } = requester;
+      const result = await receiveFile({ fetch, address, file, path: part, signal, log });
+      if (!requester.isCurrent()) return 'signed-out';
       if (result !== 'ok') return result;
       await renameWithRetry(part, path);
       await check.accept(path);
-      room -= file.byteSize;
-      if (room < 0) room = await evict(directory, path, log);
+      freeBytes -= file.byteSize;
+      if (freeBytes < 0) freeBytes = await evictCopies(directory, path, log);
       return 'ok';
     } catch (error) {
       log(`download failed (${errorClassOf(error)})`);
@@ -117,20 +130,21 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
     async ensure(file) {
       const owner = client.owner();
       if (!owner) return { kind: 'signed-out' };
-      const { end, copies } = stay;
+      const { end, copies } = current;
       const path = join(directory, ownerFolder(owner, space), cacheName(file));
       const isOwner = createOwnerCheck(client);
-      const asker = { signal: end.signal, isSame: () => !end.signal.aborted && isOwner() };
+      const requester = { signal: end.signal, isCurrent: () => !end.signal.aborted && isOwner() };
       const copy =
-        copies.get(path) ?? provide(file, path, asker).finally(() => copies.delete(path));
+        copies.get(path) ??
+        findOrDownload(file, path, requester).finally(() => copies.delete(path));
       copies.set(path, copy);
       return copy;
     },
     async discard() {
-      const { end } = stay;
-      stay = { end: new AbortController(), copies: new Map() };
+      const { end } = current;
+      current = { end: new AbortController(), copies: new Map() };
       end.abort();
-      await writing.settled(LAST_WRITE_MS);
+      await writing.settled(LAST_WRITE_TIMEOUT_MS);
     },
     async forget(ids) {
       const owner = client.owner();

@@ -3,15 +3,15 @@ import { hasContentHash } from '../../common/sha256.ts';
 import type { FileVersion } from '../contracts.ts';
 
 /**
- * Tells whether a copy holds what it should. Reading all of a large one takes seconds, so it is read
- * again only when the file has changed since.
+ * Checks whether a copy has the expected content. Reading a large file takes seconds, so it is only read
+ * again if it has changed since the last check.
  */
 export function createCopyCheck() {
-  /** By path, the state in which the content was right. */
-  const known = new Map<string, string>();
+  /** The mark of each copy after its last successful check, by path. */
+  const checked = new Map<string, string>();
 
-  /** A copy's time of change is its last use. */
-  async function use(path: string): Promise<string | undefined> {
+  /** Sets the modification time, which stands for the last use. Returns the new mark. */
+  async function markAsUsed(path: string): Promise<string | undefined> {
     const now = new Date();
     await utimes(path, now, now).catch(() => undefined);
     return (await stateOf(path))?.mark;
@@ -21,21 +21,21 @@ export function createCopyCheck() {
     async isWhole(path: string, { byteSize, sha256 }: FileVersion): Promise<boolean> {
       const found = await stateOf(path);
       if (found?.size !== byteSize) return false;
-      // Taken before the content is read: what changes meanwhile is noticed next time.
-      const mark = await use(path);
-      if (known.get(path) !== found.mark && !(await hasContentHash(path, sha256))) return false;
-      if (mark) known.set(path, mark);
+      // Taken before reading, so that a change in the meantime is detected at the next check.
+      const mark = await markAsUsed(path);
+      if (checked.get(path) !== found.mark && !(await hasContentHash(path, sha256))) return false;
+      if (mark) checked.set(path, mark);
       return true;
     },
-    /** For a copy that was checked before it got its place. */
+    /** Call for a copy that was checked before it was renamed. */
     async accept(path: string): Promise<void> {
-      const mark = await use(path);
-      if (mark) known.set(path, mark);
+      const mark = await markAsUsed(path);
+      if (mark) checked.set(path, mark);
     },
   };
 }
 
-/** Of a file alone. Nobody changes one without changing the mark. */
+/** Returns the size of a file, and a mark that differs after each change. */
 async function stateOf(path: string) {
   const stats = await lstat(path, { bigint: true }).catch(() => undefined);
   if (!stats?.isFile()) return undefined;

@@ -11,28 +11,28 @@ import { registerMyFilesFetchIpcHandlers } from './page-requests.ts';
 
 const MEBIBYTE = 1024 * 1024;
 
-test('a page reads a file whole or in part, and brings none here that is too large', async (t) => {
-  const { read, brought } = start(t);
-  const answer = { kind: 'ok', name: 'digits.txt', size: 10 };
+test('a page reads a whole file or a part, and files that are too large are not downloaded', async (t) => {
+  const { read, downloads } = start(t);
+  const result = { kind: 'ok', name: 'digits.txt', size: 10 };
   const part = async (...values: readonly unknown[]) => {
     const { bytes, ...rest } = Object(await read('digits', ...values));
     return [String(bytes), rest];
   };
-  assert.deepEqual(await part(10, 'whole'), ['0123456789', { ...answer, truncated: false }]);
-  assert.deepEqual(await part(4, 'head', 3), ['3456', { ...answer, truncated: true }]);
-  assert.deepEqual(await part(4, 'head', 8), ['89', { ...answer, truncated: false }]);
-  assert.deepEqual(await part(4, 'head', 20), ['', { ...answer, truncated: false }]);
-  assert.equal(brought(), 4);
+  assert.deepEqual(await part(10, 'whole'), ['0123456789', { ...result, truncated: false }]);
+  assert.deepEqual(await part(4, 'head', 3), ['3456', { ...result, truncated: true }]);
+  assert.deepEqual(await part(4, 'head', 8), ['89', { ...result, truncated: false }]);
+  assert.deepEqual(await part(4, 'head', 20), ['', { ...result, truncated: false }]);
+  assert.equal(downloads(), 4);
   const tooLarge = { kind: 'too-large', size: 10, maxBytes: 9 };
   assert.deepEqual(await read('digits', 9, 'whole', 0), tooLarge);
   assert.deepEqual(await read('unmeasured', 9, 'whole'), { kind: 'failed' });
   assert.deepEqual(await read('unknown', 9, 'whole'), { kind: 'not-found' });
-  assert.equal(brought(), 4);
+  assert.equal(downloads(), 4);
   assert.deepEqual(await read('lost', 10, 'whole'), { kind: 'read-failed' });
   assert.deepEqual(await read('lost', 10, 'head'), { kind: 'read-failed' });
 });
 
-test('a page is told what is wrong with what it asks for', async (t) => {
+test('refuses invalid requests of a page with a reason', async (t) => {
   const { read } = start(t);
   const cases: readonly (readonly [message: string, ...values: readonly unknown[]])[] = [
     ['Read mode must be whole or head.', '', 10, 'all', 0],
@@ -59,10 +59,10 @@ test('a page is told what is wrong with what it asks for', async (t) => {
   for (const [message, ...values] of cases) await assert.rejects(read(...values), { message });
 });
 
-test('a file is saved where the person says, or what was there stays whole', async (t) => {
-  const { download, folder, brought, choose } = start(t);
+test('saves a file where the user wants it, and keeps the existing file if that fails', async (t) => {
+  const { download, folder, downloads, choose } = start(t);
   assert.deepEqual(await download('digits'), { kind: 'cancelled' });
-  assert.equal(brought(), 0);
+  assert.equal(downloads(), 0);
   const target = join(folder, 'mine.txt');
   writeFileSync(target, 'old');
   choose(target);
@@ -90,7 +90,7 @@ function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> 
     ['unmeasured', null],
   ]);
   let target: string | undefined;
-  let brought = 0;
+  let downloads = 0;
   const fetch = createMyFilesFetch({
     service: {
       list: async () => ({ kind: 'failed' }),
@@ -106,7 +106,7 @@ function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> 
     },
     cache: {
       async ensure({ id, byteSize: size }) {
-        brought += 1;
+        downloads += 1;
         return { kind: 'ok', path: join(folder, id), size, hit: true };
       },
     },
@@ -128,7 +128,7 @@ function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> 
     folder,
     read: ask('read'),
     download: ask('download'),
-    brought: () => brought,
+    downloads: () => downloads,
     choose(path: string) {
       target = path;
     },

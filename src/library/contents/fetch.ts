@@ -12,12 +12,12 @@ import type {
   MyFilesFetch,
   MyFilesService,
 } from '../contracts.ts';
-import type { MyFilesAnswer } from '../records.ts';
+import type { MyFilesResult } from '../records.ts';
 
 export interface MyFilesFetchOptions {
   readonly service: Pick<MyFilesService, 'file' | 'list'>;
   readonly cache: Pick<MyFilesCache, 'ensure'>;
-  /** Asks the person where a file of this name is to go. */
+  /** Asks the user where to save a file with this name. Returns undefined if the user cancels. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
   readonly space: 'my-files' | 'team-space';
   readonly log: Log;
@@ -26,13 +26,13 @@ export interface MyFilesFetchOptions {
 /** Timeout for the listing that shows whether there is a newer version of a file to save. */
 const NEWER_VERSION_MS = 1000;
 
-/** Hands out the contents of a space's files, through the copies on this computer. */
+/** Reads and saves files of a space, through the cache. */
 export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
   const { service, cache, pickSaveLocation, space } = options;
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
 
-  /** Without a size nobody could tell whether the file has come. */
-  async function find(id: string): Promise<MyFilesAnswer<FileVersion & { readonly name: string }>> {
+  /** Returns a file from the listing. Fails if its size is unknown, because the download is checked. */
+  async function find(id: string): Promise<MyFilesResult<FileVersion & { readonly name: string }>> {
     const found = await service.file(id);
     if (found.kind !== 'ok') return found;
     const { name, byteSize, sha256 } = found.value;
@@ -41,8 +41,8 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       : { kind: 'ok', value: { id, name, byteSize, sha256 } };
   }
 
-  /** Somebody may have saved the file anew since it was listed: then what comes is not what it was. */
-  async function bring(file: FileVersion): Promise<CachedCopy> {
+  /** Returns a copy. If the file was replaced since the last listing, returns the new version. */
+  async function ensureLatest(file: FileVersion): Promise<CachedCopy> {
     const copy = await cache.ensure(file);
     if (copy.kind !== 'download-incomplete') return copy;
     await service.list();
@@ -65,7 +65,7 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       ).catch(() => undefined);
       const latest = await find(id);
       if (latest.kind !== 'ok') return latest;
-      const copy = await bring(latest.value);
+      const copy = await ensureLatest(latest.value);
       if (copy.kind !== 'ok') return copy;
       try {
         await copyFileAtomic(copy.path, target);
@@ -83,7 +83,7 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       if (mode === 'whole' && byteSize > maxBytes) {
         return { kind: 'too-large', size: byteSize, maxBytes };
       }
-      const copy = await bring(found.value);
+      const copy = await ensureLatest(found.value);
       if (copy.kind !== 'ok') return copy;
       const unreadable = (reason: string) => {
         log(`cached copy unreadable (${reason})`);
@@ -113,7 +113,7 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
   });
 }
 
-/** So many bytes of a file from there on, or what it has left. */
+/** Reads up to `maxBytes` bytes from the offset. */
 async function readHead(path: string, maxBytes: number, offset: number) {
   await using file = await open(path);
   const { size } = await file.stat();

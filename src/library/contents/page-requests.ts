@@ -8,12 +8,12 @@ import { parseReadLimit } from '../limits.ts';
 const READ_MODES = ['whole', 'head'] as const;
 type ReadMode = (typeof READ_MODES)[number];
 
-/** What a page asks of the contents of a space's files. */
+/** Handles page requests for reading and saving files of a space. */
 export function registerMyFilesFetchIpcHandlers(
   requests: PageRequestRegistry,
   { requests: channels }: FileSpaceChannels,
   fetch: MyFilesFetch,
-  /** Whose files they are now, in the words that a page keeps. */
+  /** Returns the text by which pages tell owners apart. */
   scope: () => string | null,
 ): void {
   requests.handle(channels.download, ([id]) => fetch.download(requiredId(id, 'File id')));

@@ -3,9 +3,9 @@ import { test } from 'node:test';
 import { createHarnessLibraryIndex } from './harness-index.ts';
 import { libraryPathsOf } from './paths.ts';
 
-test('the harness says which files a page may touch, and is asked in one spelling alone', async () => {
-  const asked: unknown[] = [];
-  const answers = [
+test('returns only requested paths that the harness lists, and asks only for normalized ones', async () => {
+  const requests: unknown[] = [];
+  const responses = [
     new Response(JSON.stringify({ paths: ['/out/a', '/etc/passwd', 7] })),
     new Response('busy', { status: 503 }),
     new Response('{"paths":"all"}'),
@@ -13,8 +13,8 @@ test('the harness says which files a page may touch, and is asked in one spellin
   const lookUp = createHarnessLibraryIndex({
     async fetch(url, { method, body } = {}) {
       if (method !== 'POST') return new Response('', { headers: { 'set-cookie': 'harness=1' } });
-      asked.push([url, JSON.parse(String(body))]);
-      return answers.shift() ?? Response.error();
+      requests.push([url, JSON.parse(String(body))]);
+      return responses.shift() ?? Response.error();
     },
     harnessUrl: () => 'http://127.0.0.1:1/',
     authToken: () => 'launch',
@@ -24,14 +24,14 @@ test('the harness says which files a page may touch, and is asked in one spellin
   assert.deepEqual(await lookUp(paths), new Set(['/out/a']));
   assert.deepEqual(await lookUp(['/out/../etc/passwd']), new Set());
   const route = '/api/desktop-library.indexed';
-  assert.deepEqual(asked, [[`http://127.0.0.1:1${route}`, { paths: ['/out/a', '/out/b'] }]]);
+  assert.deepEqual(requests, [[`http://127.0.0.1:1${route}`, { paths: ['/out/a', '/out/b'] }]]);
   await assert.rejects(lookUp(paths), { message: `Harness ${route} answered HTTP 503` });
   await assert.rejects(lookUp(paths), {
     message: `Harness ${route} answered an unexpected shape`,
   });
 });
 
-test('what a page names are absolute paths, each of them once', () => {
+test('accepts only absolute paths from a page, and removes duplicates', () => {
   assert.deepEqual(libraryPathsOf(['/b', '/a', '/b']), ['/b', '/a']);
   const noPath = /^Error: An absolute file path is required\.$/;
   for (const path of ['', 'a', '/a\0', `/${'a'.repeat(32_767)}`, 7]) {

@@ -7,13 +7,13 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { LibraryIndex } from './harness-index.ts';
 import { registerLibraryIpcHandlers } from './page-requests.ts';
 
-test('only what the harness lists is deleted, one after the other, and nothing it keeps for others', async (t) => {
-  const { at, ask, did, answers } = start(t);
+test('deletes only files that the harness lists, one after another, and no attachments', async (t) => {
+  const { at, ask, actions, messages } = start(t);
   symlinkSync(at('attachments'), at('shortcut'));
   symlinkSync(at('attachments', 'kept'), at('link'));
   const [hidden, link] = [at('shortcut', 'kept'), at('link')];
   const [a, b, kept, gone] = [at('a'), at('b'), at('attachments', 'kept'), at('gone')];
-  answers.push('The file is being used by another process.');
+  messages.push('The file is being used by another process.');
   assert.deepEqual(await ask('trash', [b, a, b, kept, hidden, link, gone, '/etc/passwd']), {
     results: [
       { path: b, ok: false, reason: 'busy', message: 'The file is being used by another process.' },
@@ -26,14 +26,14 @@ test('only what the harness lists is deleted, one after the other, and nothing i
       { path: '/etc/passwd', ok: false, reason: 'not-indexed' },
     ],
   });
-  assert.deepEqual(did, [`trash ${b}`, `trash ${a}`, `trash ${link}`]);
+  assert.deepEqual(actions, [`trash ${b}`, `trash ${a}`, `trash ${link}`]);
 });
 
-test('a page opens, shows and reads the files that the agent has made', async (t) => {
-  const { at, ask, did, answers } = start(t);
+test('a page opens, shows and reads files that the agent has created', async (t) => {
+  const { at, ask, actions, messages } = start(t);
   const a = at('a');
   assert.deepEqual(await ask('open', a), { path: a, ok: true });
-  answers.push('There is no program for it.');
+  messages.push('There is no program for it.');
   const unshown = { path: a, ok: false, reason: 'failed', message: 'There is no program for it.' };
   assert.deepEqual(await ask('reveal', a), unshown);
   const read = (path: string, maxBytes: number) => ask('read-file', { path, maxBytes });
@@ -45,20 +45,20 @@ test('a page opens, shows and reads the files that the agent has made', async (t
   const noFile = { path: folder, ok: false, reason: 'failed', message: 'not a regular file' };
   assert.deepEqual(await read(folder, 7), noFile);
   assert.deepEqual(await ask('copy-paths', [a, folder, a]), { ok: true, count: 2 });
-  assert.deepEqual(did, [`open ${a}`, `reveal ${a}`, `copy ${a}${EOL}${folder}`]);
+  assert.deepEqual(actions, [`open ${a}`, `reveal ${a}`, `copy ${a}${EOL}${folder}`]);
   await assert.rejects(ask('read-file', a), /A read request \{ path, maxBytes \} is required/);
 });
 
-test('nothing is touched while the harness does not answer', async (t) => {
-  const { at, ask, did } = start(t, () => Promise.reject(new Error('Harness is not running')));
+test('does nothing while the harness does not respond', async (t) => {
+  const { at, ask, actions } = start(t, () => Promise.reject(new Error('Harness is not running')));
   const unavailable = (path: string) => ({ path, ok: false, reason: 'unavailable' });
   const paths = [at('a'), at('attachments', 'kept')];
   assert.deepEqual(await ask('trash', paths), { results: paths.map(unavailable) });
   assert.deepEqual(await ask('open', at('a')), unavailable(at('a')));
-  assert.deepEqual(did, []);
+  assert.deepEqual(actions, []);
 });
 
-/** A library of files, of which the harness lists all. */
+/** Creates a folder with files. By default, the harness lists all of them. */
 function start(t: TestContext, index?: LibraryIndex) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-library-'));
   t.after(() => rmSync(folder, { recursive: true }));
@@ -67,11 +67,11 @@ function start(t: TestContext, index?: LibraryIndex) {
   for (const name of ['a', 'b']) writeFileSync(at(name), `letter ${name}`);
   writeFileSync(at('attachments', 'kept'), '');
 
-  const did: string[] = [];
-  const answers: string[] = [];
+  const actions: string[] = [];
+  const messages: string[] = [];
   const act = (verb: string) => async (path: string) => {
-    did.push(`${verb} ${path}`);
-    return answers.shift() ?? '';
+    actions.push(`${verb} ${path}`);
+    return messages.shift() ?? '';
   };
   const handlers = new Map<string, (values: readonly unknown[]) => unknown>();
   const listed = async (paths: readonly string[]) =>
@@ -85,7 +85,7 @@ function start(t: TestContext, index?: LibraryIndex) {
       openPath: act('open'),
       revealPath: act('reveal'),
       trashPath: act('trash'),
-      clipboard: { writeText: async (text) => void did.push(`copy ${text}`) },
+      clipboard: { writeText: async (text) => void actions.push(`copy ${text}`) },
     },
     indexedPaths: index ?? listed,
     trashablePaths: index ?? listed,
@@ -94,5 +94,5 @@ function start(t: TestContext, index?: LibraryIndex) {
   });
   const ask = async (action: string, ...values: readonly unknown[]) =>
     handlers.get(`library:${action}`)?.(values);
-  return { at, ask, did, answers };
+  return { at, ask, actions, messages };
 }

@@ -10,28 +10,29 @@ import type { Platform } from '../../platform/index.ts';
 import { libraryRequests } from '../channels.ts';
 import { parseReadLimit } from '../limits.ts';
 import type { LibraryFailureReason, LibraryPathResult, ReadFile } from '../records.ts';
-import { libraryFailureReasonOf, readFailureOf } from './failures.ts';
+import { libraryFailureReasonOf, readFailureOf } from './failure-reason.ts';
 import type { LibraryIndex } from './harness-index.ts';
 import { isInFolders, libraryPathOf, libraryPathsOf, realPathOfEntry } from './paths.ts';
 
 export interface LocalLibraryOptions {
   readonly requests: PageRequestRegistry;
   readonly platform: Pick<Platform, 'openPath' | 'revealPath' | 'trashPath' | 'clipboard'>;
-  /** What may be opened and read. */
+  /** Looks up files that may be opened and read. */
   readonly indexedPaths: LibraryIndex;
+  /** Looks up files that may be deleted. */
   readonly trashablePaths: LibraryIndex;
-  /** Nothing in these folders is deleted, whatever the harness lists. */
+  /** Files in these folders are never deleted, even if the harness lists them. */
   readonly protectedRoots: readonly string[];
   readonly log: Log;
 }
 
-/** What a page asks of the files that the agent has made. The harness says which those are. */
+/** Handles page requests for local files that the agent has created. The harness lists them. */
 export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
   const { requests, platform, indexedPaths, trashablePaths, protectedRoots } = options;
   const log: Log = (line) => options.log(`[desktop] library: ${line}`);
 
-  /** Nothing when the harness does not say. */
-  async function listed(index: LibraryIndex, paths: readonly string[]) {
+  /** Returns undefined if the harness does not respond. */
+  async function lookUp(index: LibraryIndex, paths: readonly string[]) {
     try {
       return await index(paths);
     } catch (error) {
@@ -46,7 +47,7 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
   ] as const) {
     requests.handle(libraryRequests[name], async ([value]): Promise<LibraryPathResult> => {
       const path = libraryPathOf(value);
-      const reason = await obstacleTo(path, await listed(indexedPaths, [path]));
+      const reason = await findObstacle(path, await lookUp(indexedPaths, [path]));
       if (reason) return { path, ok: false, reason };
       const message = await act(path);
       if (message === '') return { path, ok: true };
@@ -56,7 +57,7 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
   }
 
   async function read(path: string, maxBytes: number): Promise<LibraryPathResult<ReadFile>> {
-    const reason = await obstacleTo(path, await listed(indexedPaths, [path]));
+    const reason = await findObstacle(path, await lookUp(indexedPaths, [path]));
     if (reason) return { path, ok: false, reason };
     const content = await readFileBounded(path, { maxBytes });
     if (content.kind === 'read') {
@@ -88,7 +89,7 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
     }
   });
 
-  /** A linked folder can lead to a protected one, so the real path counts as well. */
+  /** Checks the real path as well, because a linked folder can lead to a protected one. */
   async function isProtected(path: string): Promise<boolean> {
     if (protectedRoots.some((root) => isUnderRoot(root, path))) return true;
     try {
@@ -110,17 +111,17 @@ export function registerLibraryIpcHandlers(options: LocalLibraryOptions): void {
     const paths = libraryPathsOf(value);
     const allowed: string[] = [];
     for (const path of paths) if (!(await isProtected(path))) allowed.push(path);
-    const trashable = await listed(trashablePaths, allowed);
+    const trashable = await lookUp(trashablePaths, allowed);
     const results: LibraryPathResult[] = [];
     for (const path of paths) {
-      const reason = await obstacleTo(path, trashable);
+      const reason = await findObstacle(path, trashable);
       results.push(reason ? { path, ok: false, reason } : await trash(path));
     }
     return { results };
   });
 }
 
-async function obstacleTo(
+async function findObstacle(
   path: string,
   listed: ReadonlySet<string> | undefined,
 ): Promise<LibraryFailureReason | undefined> {

@@ -6,7 +6,7 @@ import { isText } from '../../common/records.ts';
 const MAX_LIBRARY_PATHS = 1000;
 const MAX_LIBRARY_PATH_LENGTH = 32_767;
 
-/** A path that a page names. Throws what the page is then told. */
+/** Parses a path from a page. Throws an error for the page if it is invalid. */
 export function libraryPathOf(value: unknown): string {
   const isPath =
     isText(value) &&
@@ -17,7 +17,7 @@ export function libraryPathOf(value: unknown): string {
   return value;
 }
 
-/** The same for several, each of them once. */
+/** Parses a list of paths from a page, without duplicates. Throws an error for the page. */
 export function libraryPathsOf(value: unknown): readonly string[] {
   if (!Array.isArray(value) || value.length < 1 || value.length > MAX_LIBRARY_PATHS) {
     throw new Error(`Between 1 and ${MAX_LIBRARY_PATHS} file paths are required.`);
@@ -39,7 +39,7 @@ export async function realPathOfEntry(path: string): Promise<string> {
   return join((await unlessMissing(realpath(dirname(path)))) ?? dirname(path), basename(path));
 }
 
-/** Whether the path is written as the system itself would write it: then it has no second spelling. */
+/** Returns whether the path is in the form that the operating system uses, without ".." and the like. */
 export function isNormalizedPath(path: string): boolean {
   return resolve(path) === path;
 }

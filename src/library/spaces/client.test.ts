@@ -8,10 +8,10 @@ const FOLDER = { id: 'f', kind: 'folder', parentId: null, name: 'Papers', ...TIM
 const FILE = { id: 'a/b', kind: 'file', parentId: 'f', name: 'a.txt', sha256: 'abc', ...TIMES };
 const USAGE = { usedBytes: 1, quotaBytes: 2, maxFileBytes: 0 };
 
-/** Answers each request with the next of the answers, and notes what was asked. */
-function server(...answers: readonly (readonly [status: number, body?: unknown])[]) {
-  const asked: string[] = [];
-  const left = [...answers];
+/** Returns the given responses one after another, and records the requests. */
+function server(...responses: readonly (readonly [status: number, body?: unknown])[]) {
+  const requests: string[] = [];
+  const left = [...responses];
   const signedIn = { ...SIGNED_IN, user: { id: 'mei' }, workspaceSlug: 'juniper' };
   const { session, change } = createScriptedSession(signedIn);
   const access = {
@@ -21,22 +21,24 @@ function server(...answers: readonly (readonly [status: number, body?: unknown])
       url: string,
       { method, body = '' }: { method: string; body?: string | Uint8Array },
     ) {
-      asked.push(`${method} ${url.replace('https://app.test/s/juniper/api', '')} ${body}`.trim());
-      const answer = left.shift();
-      if (!answer) throw new Error('No connection');
-      const [status, content] = answer;
+      requests.push(
+        `${method} ${url.replace('https://app.test/s/juniper/api', '')} ${body}`.trim(),
+      );
+      const response = left.shift();
+      if (!response) throw new Error('No connection');
+      const [status, content] = response;
       return { status, text: async () => (content === undefined ? '' : JSON.stringify(content)) };
     },
   };
   return {
-    asked,
+    requests,
     myFiles: createMyFilesClient(access),
     teamSpace: createTeamSpaceClient(access),
     leaveWorkspace: () => change({ ...signedIn, workspaceSlug: undefined }),
   };
 }
 
-test('a listing keeps what can be read of it, and none that lacks its usage', async () => {
+test('leaves out invalid files of a listing, and rejects a listing without its usage', async () => {
   const nodes = [
     { ...FOLDER, byteSize: 5, updatedAt: '' },
     { ...FILE, id: 'gone', status: 'deleted' },
@@ -62,8 +64,8 @@ test('a listing keeps what can be read of it, and none that lacks its usage', as
   assert.deepEqual(await myFiles.list(), { kind: 'failed' });
 });
 
-test('changes go to the node that is meant, and nowhere for an id that leads elsewhere', async () => {
-  const { myFiles, asked } = server(
+test('sends changes to the right address, and nothing for an id that would change the path', async () => {
+  const { myFiles, requests } = server(
     [201, { folder: FOLDER }],
     [200, { node: FILE }],
     [200, { node: { ...FILE, status: 'deleted' } }],
@@ -78,7 +80,7 @@ test('changes go to the node that is meant, and nowhere for an id that leads els
   for (const id of ['.', '..', '\ud83d']) {
     assert.deepEqual(await myFiles.remove(id), { kind: 'not-found' });
   }
-  assert.deepEqual(asked, [
+  assert.deepEqual(requests, [
     'POST /my-files/folders {"parentId":null,"name":"Papers"}',
     'PATCH /my-files/a%2Fb {"parentId":null}',
     'PATCH /my-files/a%2Fb {"name":"b"}',
@@ -87,7 +89,7 @@ test('changes go to the node that is meant, and nowhere for an id that leads els
   ]);
 });
 
-test('a refusal is told by its status, then by its code', async () => {
+test('a failure is determined by the status, then by the error code', async () => {
   const cases = [
     [403, 'name_conflict', 'forbidden', 'forbidden'],
     [428, undefined, 'profile-incomplete', 'profile-incomplete'],
@@ -104,7 +106,7 @@ test('a refusal is told by its status, then by its code', async () => {
     });
     assert.deepEqual(await teamSpace.remove('a'), { kind: inTeamSpace });
   }
-  const { myFiles, asked, leaveWorkspace } = server([401], [401]);
+  const { myFiles, requests, leaveWorkspace } = server([401], [401]);
   assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
   assert.deepEqual(await myFiles.list(), { kind: 'offline' }, 'nobody answers');
   const { signal, ...owner } = myFiles.owner() ?? assert.fail();
@@ -113,5 +115,5 @@ test('a refusal is told by its status, then by its code', async () => {
   assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
   assert.equal(myFiles.owner(), null);
   assert.equal(signal.aborted, true);
-  assert.equal(asked.length, 3);
+  assert.equal(requests.length, 3);
 });

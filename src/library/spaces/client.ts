@@ -5,7 +5,7 @@ import {
   signedInState,
 } from '../../account/index.ts';
 import type { MyFilesCallAnswer, MyFilesClient } from '../contracts.ts';
-import type { MyFilesAnswer } from '../records.ts';
+import type { MyFilesResult } from '../records.ts';
 import {
   FAILURE_OF_CODE,
   type FailureOfCode,
@@ -15,7 +15,7 @@ import {
 import { myFileNodeOf, myFilesListingOf } from './parse-listing.ts';
 
 interface FileSpaceResource {
-  /** Below the workspace's address. */
+  /** First segment of the path in the workspace's API. */
   readonly path: string;
   readonly failureOfCode: FailureOfCode;
 }
@@ -26,7 +26,7 @@ const TEAM_SPACE_RESOURCE: FileSpaceResource = {
   failureOfCode: TEAM_SPACE_FAILURE_OF_CODE,
 };
 
-/** A listing comes whole: this is room for several hundred thousand files. */
+/** Size limit for a listing, which has no pages. Enough for several hundred thousand files. */
 const MAX_LISTING_BYTES = 256 * 1024 * 1024;
 
 export function createMyFilesClient(access: AppServerAccess): MyFilesClient {
@@ -44,10 +44,10 @@ function createReadClient(access: AppServerAccess, resource: FileSpaceResource):
     request: Omit<AppServerRequest, 'path'>,
     path: readonly string[] = [],
   ): Promise<MyFilesCallAnswer> {
-    const answer = await askAppServer(access, { ...request, path: [resource.path, ...path] });
-    if (answer.kind === 'signed-out') return answer;
-    if (answer.kind !== 'answered') return { kind: 'offline' };
-    const { status, ok, body } = answer;
+    const response = await askAppServer(access, { ...request, path: [resource.path, ...path] });
+    if (response.kind === 'signed-out') return response;
+    if (response.kind !== 'answered') return { kind: 'offline' };
+    const { status, ok, body } = response;
     if (!ok) {
       const kind = myFilesFailureOf(status, body, resource.failureOfCode);
       return body ? { kind, body } : { kind };
@@ -74,8 +74,8 @@ function createWriteClient(reader: ReadClient): MyFilesClient {
   return Object.freeze<MyFilesClient>({
     ...reader,
     async createFolder(parentId, name) {
-      const answer = await call('POST', ['folders'], { parentId, name });
-      return parsed(answer, ({ folder }) => myFileNodeOf(folder));
+      const response = await call('POST', ['folders'], { parentId, name });
+      return parsed(response, ({ folder }) => myFileNodeOf(folder));
     },
     async update(id, change) {
       return parsed(await call('PATCH', [id], change), ({ node }) => myFileNodeOf(node));
@@ -86,12 +86,12 @@ function createWriteClient(reader: ReadClient): MyFilesClient {
   });
 }
 
-/** What the parser finds in the answer. The fields of a refusal are for callers of `call`. */
+/** Parses a successful response. Removes the response body of a failed one. */
 function parsed<Value>(
-  answer: MyFilesCallAnswer,
+  response: MyFilesCallAnswer,
   parse: (body: Readonly<Record<string, unknown>>) => Value | undefined,
-): MyFilesAnswer<Value> {
-  if (answer.kind !== 'ok') return { kind: answer.kind };
-  const value = parse(answer.value.body);
+): MyFilesResult<Value> {
+  if (response.kind !== 'ok') return { kind: response.kind };
+  const value = parse(response.value.body);
   return value === undefined ? { kind: 'failed' } : { kind: 'ok', value };
 }

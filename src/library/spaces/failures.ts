@@ -3,7 +3,7 @@ import type { MyFilesFailureKind } from '../records.ts';
 
 export type FailureOfCode = ReadonlyMap<string, MyFilesFailureKind>;
 
-/** What the server's words for a refusal mean. */
+/** Meaning of the error codes in the server's responses. */
 export const FAILURE_OF_CODE: FailureOfCode = new Map([
   ['my_files_unconfigured', 'unconfigured'],
   ['name_conflict', 'name-conflict'],
@@ -26,7 +26,7 @@ export const TEAM_SPACE_FAILURE_OF_CODE: FailureOfCode = new Map([
   ['team_space_forbidden', 'forbidden'],
 ]);
 
-/** These say the same whatever stands in the answer. */
+/** These statuses have the same meaning whatever the response contains. */
 const FAILURE_OF_STATUS: ReadonlyMap<number, MyFilesFailureKind> = new Map([
   [401, 'signed-out'],
   [403, 'forbidden'],

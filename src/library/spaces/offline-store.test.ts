@@ -14,8 +14,15 @@ import { createMyFilesOfflineStore } from './offline-store.ts';
 const MEI = { slug: 'juniper', userId: 'mei' };
 const ANN = { slug: 'juniper', userId: 'ann' };
 const NODE: MyFileNode = {
-  ...{ id: 'a', kind: 'file', parentId: null, name: 'a', byteSize: 1, mimeType: null },
-  ...{ sha256: null, createdAt: 'then', updatedAt: 'then' },
+  id: 'a',
+  kind: 'file',
+  parentId: null,
+  name: 'a',
+  byteSize: 1,
+  mimeType: null,
+  sha256: null,
+  createdAt: 'then',
+  updatedAt: 'then',
 };
 const LISTING: MyFilesListing = {
   nodes: Array.from({ length: 201 }, (_, index) => ({ ...NODE, id: `${index}` })),
@@ -43,7 +50,7 @@ test('removes the unfinished list of a killed app', (t) => {
   assert.deepEqual([LIST, unfinished].map(has), [true, false]);
 });
 
-test('the last listing comes back, for its owner alone', async (t) => {
+test('returns the last listing, but only to its owner', async (t) => {
   const { folder, store, log } = openStore(t);
   assert.equal(await store.read(MEI), null);
   void store.save(MEI, LISTING, stays);
@@ -52,7 +59,7 @@ test('the last listing comes back, for its owner alone', async (t) => {
   assert.equal(await store.read({ slug: 'juniper' }), null);
   assert.deepEqual(readdirSync(store.directory), ['offline-list.json']);
 
-  // Only when its turn comes is it clear who is there.
+  // The owner changes while the operation waits for its turn.
   let isHere = true;
   const cleared = store.clear();
   const saved = store.save(MEI, LISTING, () => isHere);
@@ -65,7 +72,7 @@ test('the last listing comes back, for its owner alone', async (t) => {
   assert.deepEqual(log, ['[library] my-files offline list is not JSON; ignored']);
 });
 
-test('the folder stays for whom it belongs to, and for nobody else', async (t) => {
+test('keeps the folder for its owner, and deletes it for anybody else', async (t) => {
   const listOf = (owner: unknown) => JSON.stringify({ version: 2, owner });
   const cases = [
     ['no list', undefined, true],
@@ -82,7 +89,7 @@ test('the folder stays for whom it belongs to, and for nobody else', async (t) =
   }
 });
 
-test('what cannot be removed never passes for the files of the next person', async (t) => {
+test('never uses files of a former owner that could not be deleted', async (t) => {
   const { folder, store, log, has } = openStore(t, { [COPY]: 'x' });
   await store.save(MEI, LISTING, stays);
   await withUnreadableFiles(folder, ['my-files/cache'], async () => {

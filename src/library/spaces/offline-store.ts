@@ -16,17 +16,17 @@ export interface SavedListing {
 }
 
 /**
- * What a file space keeps on this computer: the last listing, for when no server answers, and beside it
- * the files' contents. All of it belongs to one owner and goes with them. Nothing here fails; what is
- * asked for is done in that order.
+ * The folder of a file space on this computer. It holds the last listing, for use without a connection,
+ * and copies of files. It belongs to one owner, and is deleted when another user signs in. Operations
+ * run one after another and never reject.
  */
 export interface MyFilesOfflineStore {
   readonly directory: string;
   read(owner: MyFilesOwner): Promise<SavedListing | null>;
-  /** Asks when its turn has come whether the owner is still there. */
+  /** Saves a listing, unless `stillOwner` returns false when the earlier operations are done. */
   save(owner: MyFilesOwner, listing: MyFilesListing, stillOwner: () => boolean): Promise<void>;
   clear(): Promise<void>;
-  /** Clears what was kept for somebody else. */
+  /** Deletes the folder if it belongs to another owner. */
   retainOnly(owner: MyFilesOwner): Promise<void>;
 }
 
@@ -35,7 +35,7 @@ const VERSION = 1;
 
 export function createMyFilesOfflineStore(options: {
   readonly directory: string;
-  /** The space, in the log. */
+  /** Name of the space in the log. */
   readonly label: 'my-files' | 'team-space';
   readonly log: Log;
 }): MyFilesOfflineStore {
@@ -43,10 +43,10 @@ export function createMyFilesOfflineStore(options: {
   const path = join(directory, LIST_FILE);
   removeTemporaryFiles(directory);
   const inTurn = createQueue();
-  /** Somebody's files could not be removed, and must not pass for the next one's. */
-  let leftBehind = false;
-  /** How many were asked for. */
-  let saves = 0;
+  /** True if a former owner's files could not be deleted. They must not be used for the next owner. */
+  let hasLeftovers = false;
+  /** Number of calls of `save`. */
+  let saveCount = 0;
 
   async function load(): Promise<'absent' | 'unreadable' | Readonly<Record<string, unknown>>> {
     let text: string | undefined;
@@ -64,15 +64,15 @@ export function createMyFilesOfflineStore(options: {
 
   async function clear(): Promise<void> {
     try {
-      // The list goes last: it tells the next start whose the rest is.
+      // The list is deleted last, because the next start finds the owner of the other files in it.
       const names = (await unlessMissing(readdir(directory))) ?? [];
       const others = names.filter((name) => name !== LIST_FILE);
       await settleAll(others.map((name) => removeTree(join(directory, name))));
       await removeTree(directory);
-      leftBehind = false;
+      hasLeftovers = false;
     } catch (error) {
       log(`[library] could not clear ${label} local data (${errorCodeOrUnknown(error)})`);
-      leftBehind = true;
+      hasLeftovers = true;
     }
   }
 
@@ -83,20 +83,20 @@ export function createMyFilesOfflineStore(options: {
         const file = await load();
         if (typeof file === 'string' || file.version !== VERSION) return null;
         const { savedAt } = file;
-        const listing = belongsTo(file, owner) && myFilesListingOf(file.listing);
+        const listing = isOwnedBy(file, owner) && myFilesListingOf(file.listing);
         return listing && isText(savedAt) ? { listing, savedAt } : null;
       }),
     save({ slug, userId }, listing, stillOwner) {
-      saves += 1;
-      const number = saves;
+      saveCount += 1;
+      const number = saveCount;
       return inTurn(async () => {
-        // Each file that comes up brings a listing, and the last one will do.
-        if (!userId || !stillOwner() || number !== saves) return;
-        if (leftBehind) await clear();
-        if (leftBehind) return;
+        // Each uploaded file leads to a new listing. Only the last one is saved.
+        if (!userId || !stillOwner() || number !== saveCount) return;
+        if (hasLeftovers) await clear();
+        if (hasLeftovers) return;
         try {
           await mkdir(directory, { recursive: true, mode: 0o700 });
-          await writeFileDurably(path, inPieces({ slug, userId }, listing));
+          await writeFileDurably(path, serializeInParts({ slug, userId }, listing));
         } catch (error) {
           log(`[library] could not save the ${label} offline list (${errorCodeOrUnknown(error)})`);
         }
@@ -107,27 +107,30 @@ export function createMyFilesOfflineStore(options: {
       inTurn(async () => {
         const file = await load();
         if (file === 'absent') return;
-        if (file === 'unreadable' || !belongsTo(file, owner)) await clear();
+        if (file === 'unreadable' || !isOwnedBy(file, owner)) await clear();
       }),
   });
 }
 
-const NODES_IN_PIECE = 100;
+const NODES_PER_PART = 100;
 
-/** The file as JSON. Written at once, tens of thousands of nodes would hold up everything else. */
-function* inPieces(owner: Required<MyFilesOwner>, listing: MyFilesListing): Generator<string> {
+/** Returns the file as JSON in parts, so that other work can run in between. */
+function* serializeInParts(
+  owner: Required<MyFilesOwner>,
+  listing: MyFilesListing,
+): Generator<string> {
   const { nodes, ...rest } = listing;
   const head = JSON.stringify({ version: VERSION, owner, savedAt: new Date().toISOString() });
   yield `${head.slice(0, -1)},"listing":{"nodes":[`;
-  for (let start = 0; start < nodes.length; start += NODES_IN_PIECE) {
-    const piece = JSON.stringify(nodes.slice(start, start + NODES_IN_PIECE));
-    yield (start > 0 ? ',' : '') + piece.slice(1, -1);
+  for (let start = 0; start < nodes.length; start += NODES_PER_PART) {
+    const part = JSON.stringify(nodes.slice(start, start + NODES_PER_PART));
+    yield (start > 0 ? ',' : '') + part.slice(1, -1);
   }
   yield `],${JSON.stringify(rest).slice(1)}}`;
 }
 
-/** Nothing belongs to an owner of whom only the workspace is known. */
-function belongsTo({ owner }: Readonly<Record<string, unknown>>, asked: MyFilesOwner): boolean {
+/** Returns false if the user is unknown. */
+function isOwnedBy({ owner }: Readonly<Record<string, unknown>>, asked: MyFilesOwner): boolean {
   return (
     isRecord(owner) &&
     asked.userId !== undefined &&

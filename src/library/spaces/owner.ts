@@ -2,7 +2,7 @@ import { sha256Of } from '../../common/sha256.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { MyFilesOwner } from '../records.ts';
 
-/** Names the folder of an owner's copies, in which both spaces may keep theirs. */
+/** Returns the name of the folder for copies of an owner's files. It differs for each space. */
 export function ownerFolder(
   owner: MyFilesOwner,
   space: 'my-files' | 'team-space' = 'my-files',
@@ -12,7 +12,7 @@ export function ownerFolder(
   return sha256Of(JSON.stringify(names)).slice(0, 24);
 }
 
-/** Whose the files are, in words that pages and the agent keep; null when nobody can tell. */
+/** Returns the text by which pages tell owners apart. Null if the user is unknown. */
 export function myFilesRecentScope(owner: MyFilesOwner | null): string | null {
   return owner?.userId ? `${owner.slug}/${owner.userId}` : null;
 }
@@ -22,7 +22,7 @@ export function teamSpaceRecentScope(owner: MyFilesOwner | null): string | null 
   return scope && `team-space:${scope}`;
 }
 
-/** Returns a function that tells whether the current owner still is. Call it after each wait. */
+/** Returns a function that returns false once the current owner has changed. Call it after each wait. */
 export function createOwnerCheck({ owner }: Pick<MyFilesClient, 'owner'>): () => boolean {
   const current = owner();
   return () => (current ? !current.signal.aborted : owner() === null);

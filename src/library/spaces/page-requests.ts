@@ -5,7 +5,7 @@ import type { MyFilesService } from '../contracts.ts';
 
 const MAX_NAME_LENGTH = 1024;
 
-/** What a page asks of a file space itself. Names are the server's to judge. */
+/** Handles page requests for listing and changing files. The server checks the names. */
 export function registerMyFilesIpcHandlers(
   requests: PageRequestRegistry,
   { requests: channels }: FileSpaceChannels,
@@ -24,7 +24,7 @@ export function registerMyFilesIpcHandlers(
   requests.handle(channels.remove, ([id]) => service.remove(requiredId(id, 'Node id')));
 }
 
-/** A forgotten folder is not the root: a file would land there unasked. */
+/** Parses a parent folder's id. Throws if it is missing, because the file would end up in the root. */
 export function parentIdOf(value: unknown): string | null {
   if (value === undefined) throw new Error('Parent folder id is required (null for the root).');
   return value === null ? null : requiredId(value, 'Parent folder id');

@@ -1,14 +1,14 @@
 import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
 import type { MyFileNode, MyFilesListing, MyFilesUsage } from '../records.ts';
 
-/** Nothing for what is no file or folder of the space, or none any more, or not yet. */
+/** Parses a file or folder. Returns undefined if it is invalid, deleted, or not completely uploaded. */
 export function myFileNodeOf(value: unknown): MyFileNode | undefined {
   if (!isRecord(value)) return undefined;
   const { kind, status = 'active' } = value;
   const id = nonEmptyText(value.id);
   const name = nonEmptyText(value.name);
   const createdAt = nonEmptyText(value.createdAt);
-  // A record without a parent is not one at the root.
+  // Only null means the root.
   const parentId = value.parentId === null ? null : nonEmptyText(value.parentId);
   if (!id || !name || !createdAt || parentId === undefined || status !== 'active') return undefined;
   if (kind !== 'file' && kind !== 'folder') return undefined;
@@ -34,7 +34,7 @@ export function myFilesUsageOf(value: unknown): MyFilesUsage | undefined {
     : undefined;
 }
 
-/** Nodes that cannot be read are left out. */
+/** Parses a listing. Leaves out invalid nodes. */
 export function myFilesListingOf(value: unknown): MyFilesListing | undefined {
   if (!isRecord(value) || !Array.isArray(value.nodes)) return undefined;
   const usage = myFilesUsageOf(value.usage);

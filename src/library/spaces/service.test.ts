@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { MyFilesClient } from '../contracts.ts';
-import type { MyFileNode, MyFilesAnswer, MyFilesListing } from '../records.ts';
+import type { MyFileNode, MyFilesListing, MyFilesResult } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
 import type { SavedListing } from './offline-store.ts';
 import { createMyFilesService } from './service.ts';
@@ -17,20 +17,20 @@ const listingOf = (...nodes: readonly MyFileNode[]): MyFilesListing => ({
   usage: { usedBytes: 12, quotaBytes: 100, maxFileBytes: 0 },
 });
 
-/** The server answers each listing when the test says so. Everything that happens is noted in order. */
+/** Requested listings stay open until the test responds. `events` lists all calls in order. */
 function open(saved: SavedListing | null = null) {
   const events: string[] = [];
-  const listings: ((answer: MyFilesAnswer<MyFilesListing>) => void)[] = [];
+  const listings: ((writeResult: MyFilesResult<MyFilesListing>) => void)[] = [];
   const { owner, signInAs } = createTestOwner();
-  let answer: MyFilesAnswer<never> | undefined;
-  const refuse = async () => answer ?? { kind: 'failed' as const };
+  let writeResult: MyFilesResult<never> | undefined;
+  const refuse = async () => writeResult ?? { kind: 'failed' as const };
   const client: MyFilesClient = {
     owner,
     call: refuse,
     list: () => new Promise((resolve) => listings.push(resolve)),
     createFolder: refuse,
     update: refuse,
-    remove: async () => answer ?? { kind: 'ok', value: null },
+    remove: async () => writeResult ?? { kind: 'ok', value: null },
   };
   const service = createMyFilesService({
     client,
@@ -57,13 +57,13 @@ function open(saved: SavedListing | null = null) {
       signInAs(userId);
       return service.sessionChanged();
     },
-    answerWrites(kind: 'forbidden' | 'name-conflict') {
-      answer = { kind };
+    refuseWrites(kind: 'forbidden' | 'name-conflict') {
+      writeResult = { kind };
     },
   };
 }
 
-test('an older listing reaches whoever asked, and undoes nothing', async () => {
+test('returns an older listing to its caller, but keeps the newer one', async () => {
   const { service, arrives, events } = open();
   const [first, second, third] = [service.list(), service.list(), service.list()];
   arrives(1, node('a', { name: 'new' }));
@@ -83,33 +83,33 @@ test('an older listing reaches whoever asked, and undoes nothing', async () => {
   assert.deepEqual(events, ['saved 12', 'saved 6', 'changed', 'saved 16', 'changed']);
 });
 
-test('without a server the last listing is shown, if it is theirs', async () => {
+test('returns the saved listing without a connection, if the user is the same', async () => {
   const listing = listingOf(node('a'));
   for (const saved of [{ listing, savedAt: 'then' }, null]) {
     const { service, fails, signIn } = open(saved);
-    const asked = [service.list(), service.file('b'), service.list()];
+    const pending = [service.list(), service.file('b'), service.list()];
     fails(0, 'offline');
     fails(1, 'offline');
-    assert.deepEqual(await asked[0], {
+    assert.deepEqual(await pending[0], {
       kind: 'offline',
       ...(saved ?? { listing: null, savedAt: null }),
     });
-    assert.deepEqual(await asked[1], { kind: 'offline' });
+    assert.deepEqual(await pending[1], { kind: 'offline' });
     await signIn('ann');
     fails(2, 'offline');
-    assert.deepEqual(await asked[2], { kind: 'signed-out' });
+    assert.deepEqual(await pending[2], { kind: 'signed-out' });
   }
   const { service, fails, arrives } = open();
-  const asked = [service.list(), service.file('folder')];
+  const pending = [service.list(), service.file('folder')];
   fails(0, 'name-conflict');
   arrives(1, node('folder', { kind: 'folder' }));
-  assert.deepEqual(await Promise.all(asked), [{ kind: 'failed' }, { kind: 'not-found' }]);
+  assert.deepEqual(await Promise.all(pending), [{ kind: 'failed' }, { kind: 'not-found' }]);
 });
 
-test('the page hears of a change and of a refusal, and copies go with all that was in a folder', async () => {
-  const { service, events, arrives, answerWrites } = open();
+test('tells the page about changes, and deletes the copies of everything in a removed folder', async () => {
+  const { service, events, arrives, refuseWrites } = open();
   const folder = { kind: 'folder', byteSize: null } as const;
-  const asked = service.list();
+  const pending = service.list();
   arrives(
     0,
     node('deep', { parentId: 'inner' }),
@@ -117,20 +117,20 @@ test('the page hears of a change and of a refusal, and copies go with all that w
     node('outer', folder),
     node('beside'),
   );
-  await asked;
+  await pending;
   events.length = 0;
   await service.remove('outer');
   assert.deepEqual(events.splice(0), ['changed', 'removed outer,inner,deep of mei']);
 
-  answerWrites('name-conflict');
+  refuseWrites('name-conflict');
   assert.deepEqual(await service.rename('deep', 'beside'), { kind: 'name-conflict' });
   assert.deepEqual(events, []);
-  answerWrites('forbidden');
+  refuseWrites('forbidden');
   await service.remove('outer');
   assert.deepEqual(events, ['changed']);
 });
 
-test('what was somebody’s goes before the next person sees anything', async () => {
+test('deletes the files of a former user before the next user sees anything', async () => {
   const { service, events, arrives, signIn } = open();
   await signIn('mei');
   const delayed = service.list();

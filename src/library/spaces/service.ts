@@ -2,11 +2,11 @@ import type { MyFilesClient, MyFilesService } from '../contracts.ts';
 import type {
   CurrentOwner,
   MyFileNode,
-  MyFilesAnswer,
   MyFilesChange,
   MyFilesListing,
   MyFilesListResult,
   MyFilesOwner,
+  MyFilesResult,
 } from '../records.ts';
 import type { MyFilesOfflineStore } from './offline-store.ts';
 
@@ -14,42 +14,42 @@ export interface MyFilesServiceOptions {
   readonly client: MyFilesClient;
   readonly store: MyFilesOfflineStore;
   readonly push: (change: MyFilesChange) => void;
-  /** Hears each listing that is newer than the last. */
+  /** Called for each listing that is newer than the one before. */
   readonly onListing: (listing: MyFilesListing) => void;
-  /** Awaited: whoever removes a file wants its copies gone too. */
+  /** Deletes local copies of removed files. `remove` waits for it. */
   readonly onRemoved: (ids: readonly string[], owner: CurrentOwner) => Promise<void>;
-  /** Somebody else's files must not arrive in a folder that was just cleared. */
+  /** Cancels uploads and downloads, so that none writes into the folder after it was deleted. */
   readonly endTransfers: () => Promise<void>;
 }
 
-/** A listing, and its files by their ids. */
-interface Remembered {
+/** The latest listing, and its files by id. */
+interface LatestListing {
   readonly listing: MyFilesListing;
   readonly files: ReadonlyMap<string, MyFileNode>;
 }
 
-/** What a listing may fail by, and the page is told. */
-const TOLD = ['signed-out', 'unconfigured', 'profile-incomplete', 'forbidden'] as const;
+/** Failures that the page distinguishes. All others become "failed". */
+const LISTING_FAILURES = ['signed-out', 'unconfigured', 'profile-incomplete', 'forbidden'] as const;
 
 export function createMyFilesService(options: MyFilesServiceOptions): MyFilesService {
   const { client, store, push, onListing, onRemoved, endTransfers } = options;
-  let remembered: Remembered | undefined;
-  /** How often a listing was asked for. */
-  let asked = 0;
-  /** Listings asked for up to then are older than what is known. */
-  let outdated = 0;
+  let latest: LatestListing | undefined;
+  /** Number of requested listings. */
+  let requestCount = 0;
+  /** Listings up to this number are outdated, even if their response arrives later. */
+  let outdatedUpTo = 0;
   /** Owner at the last call of `sessionChanged`. Undefined before the first one. */
-  let followed: CurrentOwner | null | undefined;
-  /** Settles when nothing is left of the one before them. */
-  let cleared = Promise.resolve();
+  let ownerOfFiles: CurrentOwner | null | undefined;
+  /** Resolves when the former owner's files have been deleted. */
+  let clearing = Promise.resolve();
 
   function remember(listing: MyFilesListing): void {
     const files = listing.nodes.filter(({ kind }) => kind === 'file');
-    remembered = { listing, files: new Map(files.map((file) => [file.id, file])) };
+    latest = { listing, files: new Map(files.map((file) => [file.id, file])) };
   }
 
-  /** Of the server. The disk may take its time. */
-  function takeIn(listing: MyFilesListing, owner: CurrentOwner): void {
+  /** Keeps a listing of the server. Does not wait until it is saved. */
+  function keepListing(listing: MyFilesListing, owner: CurrentOwner): void {
     remember(listing);
     onListing(listing);
     void store.save(owner, listing, () => !owner.signal.aborted);
@@ -58,32 +58,32 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
   async function list(): Promise<MyFilesListResult> {
     const owner = client.owner();
     if (!owner) return { kind: 'signed-out' };
-    asked += 1;
-    const request = asked;
-    /** Whether nothing newer has come meanwhile. */
+    requestCount += 1;
+    const request = requestCount;
+    /** Returns whether no newer listing has arrived. Marks all earlier ones as outdated. */
     const isNewest = () => {
-      if (request <= outdated) return false;
-      outdated = request;
+      if (request <= outdatedUpTo) return false;
+      outdatedUpTo = request;
       return true;
     };
 
-    const answer = await client.list();
-    if (answer.kind === 'ok') {
-      if (isNewest()) takeIn(answer.value, owner);
-      return { kind: 'live', listing: answer.value };
+    const result = await client.list();
+    if (result.kind === 'ok') {
+      if (isNewest()) keepListing(result.value, owner);
+      return { kind: 'live', listing: result.value };
     }
-    if (answer.kind === 'offline') {
+    if (result.kind === 'offline') {
       const saved = await store.read(owner);
       if (owner.signal.aborted) return { kind: 'signed-out' };
       if (saved && isNewest()) remember(saved.listing);
       return { kind: 'offline', listing: null, savedAt: null, ...saved };
     }
-    return { kind: TOLD.find((kind) => kind === answer.kind) ?? 'failed' };
+    return { kind: LISTING_FAILURES.find((kind) => kind === result.kind) ?? 'failed' };
   }
 
-  async function makeRoomFor(owner: MyFilesOwner | null, isStart: boolean): Promise<void> {
-    remembered = undefined;
-    outdated = asked;
+  async function clearFormerOwner(owner: MyFilesOwner | null, isStart: boolean): Promise<void> {
+    latest = undefined;
+    outdatedUpTo = requestCount;
     if (isStart) {
       await (owner ? store.retainOnly(owner) : store.clear());
     } else {
@@ -94,74 +94,74 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
     push({ reason: 'session' });
   }
 
-  /** A refusal may mean that the person's rights have changed. */
-  async function written<Value>(answer: Promise<MyFilesAnswer<Value>>) {
-    const { kind } = await answer;
+  /** Tells the page about a change. "forbidden" can mean that the user's rights have changed. */
+  async function withChangePush<Value>(result: Promise<MyFilesResult<Value>>) {
+    const { kind } = await result;
     if (kind === 'ok' || kind === 'forbidden') push({ reason: 'changed' });
-    return answer;
+    return result;
   }
 
   return Object.freeze<MyFilesService>({
     list,
-    createFolder: (parentId, name) => written(client.createFolder(parentId, name)),
-    rename: (id, name) => written(client.update(id, { name })),
-    move: (id, parentId) => written(client.update(id, { parentId })),
+    createFolder: (parentId, name) => withChangePush(client.createFolder(parentId, name)),
+    rename: (id, name) => withChangePush(client.update(id, { name })),
+    move: (id, parentId) => withChangePush(client.update(id, { parentId })),
     async remove(id) {
       const owner = client.owner();
       if (!owner) return { kind: 'signed-out' };
-      // The server forgets what was in a folder as soon as it is asked.
-      const ids = withContents(id, remembered?.listing.nodes ?? []);
-      const answer = await written(client.remove(id));
-      if (answer.kind === 'ok') await onRemoved(ids, owner);
-      return answer;
+      // Afterwards, the listing no longer shows what was in a folder.
+      const ids = withContents(id, latest?.listing.nodes ?? []);
+      const result = await withChangePush(client.remove(id));
+      if (result.kind === 'ok') await onRemoved(ids, owner);
+      return result;
     },
 
     sessionChanged() {
       const owner = client.owner();
-      const former = followed;
-      followed = owner;
+      const former = ownerOfFiles;
+      ownerOfFiles = owner;
       if (former === undefined || former?.signal !== owner?.signal) {
-        cleared = makeRoomFor(owner, former === undefined);
+        clearing = clearFormerOwner(owner, former === undefined);
       } else if (former?.userId !== owner?.userId) {
         // After sign-in, the server may name the user only later. The files are still theirs.
         push({ reason: 'changed' });
       }
-      return cleared;
+      return clearing;
     },
 
     acceptFile(node) {
-      outdated = asked;
+      outdatedUpTo = requestCount;
       const owner = client.owner();
-      if (!owner || !remembered) return;
-      const before = remembered.files.get(node.id);
-      const { nodes, usage, ...rest } = remembered.listing;
-      const grown = (node.byteSize ?? 0) - (before?.byteSize ?? 0);
+      if (!owner || !latest) return;
+      const before = latest.files.get(node.id);
+      const { nodes, usage, ...rest } = latest.listing;
+      const addedBytes = (node.byteSize ?? 0) - (before?.byteSize ?? 0);
       const listing = {
         nodes: before ? nodes.map((known) => (known === before ? node : known)) : [...nodes, node],
-        usage: { ...usage, usedBytes: Math.max(0, usage.usedBytes + grown) },
+        usage: { ...usage, usedBytes: Math.max(0, usage.usedBytes + addedBytes) },
         ...rest,
       };
-      takeIn(listing, owner);
+      keepListing(listing, owner);
       push({ reason: 'changed' });
     },
 
     async file(id) {
-      const known = remembered?.files.get(id);
+      const known = latest?.files.get(id);
       if (known) return { kind: 'ok', value: known };
-      const answer = await list();
-      if (answer.kind !== 'live' && answer.kind !== 'offline') return answer;
-      const file = answer.listing?.nodes.find((node) => node.id === id && node.kind === 'file');
+      const result = await list();
+      if (result.kind !== 'live' && result.kind !== 'offline') return result;
+      const file = result.listing?.nodes.find((node) => node.id === id && node.kind === 'file');
       if (file) return { kind: 'ok', value: file };
-      return { kind: answer.kind === 'live' ? 'not-found' : 'offline' };
+      return { kind: result.kind === 'live' ? 'not-found' : 'offline' };
     },
   });
 }
 
-/** The node, and all that lies in it at any depth. */
+/** Returns the ids of a node and everything in it. */
 function withContents(id: string, nodes: readonly MyFileNode[]): readonly string[] {
   const byFolder = Map.groupBy(nodes, ({ parentId }) => parentId);
   const ids = new Set([id]);
-  // The loop also comes to what is added in it.
+  // The loop also visits the ids that it adds.
   for (const folder of ids) for (const node of byFolder.get(folder) ?? []) ids.add(node.id);
   return [...ids];
 }

@@ -3,8 +3,8 @@ import { isText } from '../../common/records.ts';
 import { sha256OfBytes } from '../../common/sha256.ts';
 import type { UploadFailure } from '../records.ts';
 
-/** All of an upload's bytes: the server wants their hash first, and the storage gets them in one go. */
-export interface Content {
+/** Content of an upload. It is read at once, because the server needs the hash before the upload. */
+export interface UploadContent {
   readonly bytes: Uint8Array;
   readonly sha256: string;
 }
@@ -23,17 +23,17 @@ const FAILURES = {
   failed: 'read-failed',
 } as const satisfies Record<Exclude<FileContent['kind'], 'read'>, UploadFailure>;
 
-/** Of a local file, given by its path, or of bytes that lie in no file. */
+/** Reads a local file, or takes the given bytes. */
 export async function readContent(
   source: string | Uint8Array,
   { maxBytes, followLink, signal }: ReadOptions,
 ): Promise<
-  | { readonly kind: 'read'; readonly content: Content }
+  | { readonly kind: 'read'; readonly content: UploadContent }
   | { readonly kind: 'failed'; readonly failure: UploadFailure; readonly size?: number }
 > {
   const found = isText(source)
     ? await readFileBounded(source, { maxBytes, followLink, checkModifiedTime: true, signal })
-    : measure(source, maxBytes);
+    : checkSize(source, maxBytes);
   if (found.kind === 'read') {
     const { bytes } = found;
     return { kind: 'read', content: { bytes, sha256: await sha256OfBytes(bytes) } };
@@ -42,7 +42,7 @@ export async function readContent(
   return { kind: 'failed', failure, ...(found.kind === 'too-large' && { size: found.size }) };
 }
 
-function measure(bytes: Uint8Array, maxBytes: number): FileContent {
+function checkSize(bytes: Uint8Array, maxBytes: number): FileContent {
   const size = bytes.length;
   return size > maxBytes ? { kind: 'too-large', size } : { kind: 'read', bytes };
 }

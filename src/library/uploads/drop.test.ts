@@ -9,10 +9,10 @@ import { queueDropped } from './drop.ts';
 
 const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
 
-/** `told` lists all calls in order. The id of a folder is its path in the space. */
+/** `calls` lists all calls in order. The id of a folder is its path in the space. */
 function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   const home = folderWith(t, files);
-  const told: string[] = [];
+  const calls: string[] = [];
   const { owner, signInAs } = createTestOwner();
   const nodes = [folderNode(null, 'taken')];
   const retries: (() => Promise<void>)[] = [];
@@ -27,18 +27,18 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         nodes.push(value);
         lostResponses -= 1;
         if (lostResponses >= 0) return { kind: 'offline' } as const;
-        told.push(value.id);
+        calls.push(value.id);
         return { kind: 'ok', value } as const;
       },
       list: async () => ({ kind: 'live', listing: { nodes, usage } }) as const,
     },
     queue: {
       add(paths: readonly string[], parentId: string | null) {
-        told.push(...paths.map((path) => `${relative(home, path)} > ${parentId ?? '/'}`));
+        calls.push(...paths.map((path) => `${relative(home, path)} > ${parentId ?? '/'}`));
         return paths.length;
       },
       reject(names: readonly string[], parentId: string | null, failure: string) {
-        told.push(...names.map((name) => `${name} in ${parentId ?? '/'}: ${failure}`));
+        calls.push(...names.map((name) => `${name} in ${parentId ?? '/'}: ${failure}`));
       },
       rejectFolder(
         name: string,
@@ -46,7 +46,7 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         failure: string,
         retry: () => Promise<void>,
       ) {
-        told.push(`${name} in ${parentId ?? '/'}: ${failure}`);
+        calls.push(`${name} in ${parentId ?? '/'}: ${failure}`);
         retries.push(retry);
       },
     },
@@ -54,7 +54,7 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   };
   return {
     home,
-    told,
+    calls,
     drop: (...names: readonly string[]) =>
       queueDropped(
         names.map((name) => join(home, name)),
@@ -68,9 +68,9 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
     addFolder: (parentId: string, name: string) => void nodes.push(folderNode(parentId, name)),
     /** Tries all rejected folders again, and returns what happens. */
     async retry() {
-      told.length = 0;
+      calls.length = 0;
       for (const retry of retries.splice(0)) await retry();
-      return told;
+      return calls;
     },
   };
 }
@@ -80,8 +80,8 @@ function folderNode(parentId: string | null, name: string): MyFileNode {
   return { id: `${parentId ?? ''}/${name}`, kind: 'folder', parentId, name, ...content, ...TIMES };
 }
 
-test('a folder comes as it is, without what tools keep in it and without what it only points to', async (t) => {
-  const { home, told, drop } = startSpace(t, {
+test('uploads a folder without tool files, and without links that lead out of it', async (t) => {
+  const { home, calls, drop } = startSpace(t, {
     id_rsa: 'secret',
     'site/.git/config': '',
     'site/node_modules/a.js': '',
@@ -94,7 +94,7 @@ test('a folder comes as it is, without what tools keep in it and without what it
   symlinkSync('index.html', join(home, 'site', 'start.html'));
   symlinkSync(home, join(home, 'site', 'img', 'home'));
   assert.deepEqual(await drop('loose.txt', 'site', 'taken', 'missing'), { queued: 5, skipped: 2 });
-  assert.deepEqual(told, [
+  assert.deepEqual(calls, [
     '/site',
     'site/index.html > /site',
     'site/start.html > /site',
@@ -108,10 +108,10 @@ test('a folder comes as it is, without what tools keep in it and without what it
   ]);
 });
 
-test('a drop ends at a thousand files in folders and at 32 levels, and says where', async (t) => {
+test('stops at a thousand files and at 32 levels, and shows where', async (t) => {
   const many = Array.from({ length: 1001 }, (_, index) => [`many/${index}`, ''] as const);
   const levels = Array.from({ length: 33 }, (_, index) => `l${index + 1}`).join('/');
-  const { told, drop } = startSpace(t, {
+  const { calls, drop } = startSpace(t, {
     ...Object.fromEntries(many),
     'many/sub/a': '',
     'next/a': '',
@@ -120,11 +120,11 @@ test('a drop ends at a thousand files in folders and at 32 levels, and says wher
   });
   assert.deepEqual(await drop('l1'), { queued: 0 });
   const parent = `/${levels.slice(0, -'/l33'.length)}`;
-  assert.deepEqual(told.splice(0).slice(31), [parent, `l33 in ${parent}: too-many-files`]);
+  assert.deepEqual(calls.splice(0).slice(31), [parent, `l33 in ${parent}: too-many-files`]);
 
   assert.deepEqual(await drop('many', 'loose', 'next'), { queued: 1001 });
   assert.deepEqual(
-    told.filter((line) => !line.startsWith('many/')),
+    calls.filter((line) => !line.startsWith('many/')),
     [
       '/many',
       'many in /many: too-many-files',
@@ -139,7 +139,7 @@ test('a folder whose creation was not confirmed can be tried again', async (t) =
   const space = startSpace(t, { 'site/a': '', 'plans/b': '', 'taken/c': '' });
   space.loseResponses(2);
   assert.deepEqual(await space.drop('site', 'plans', 'taken'), { queued: 0 });
-  assert.deepEqual(space.told, [
+  assert.deepEqual(space.calls, [
     'site in /: offline',
     'plans in /: offline',
     'taken in /: name-conflict',
@@ -153,10 +153,10 @@ test('a folder whose creation was not confirmed can be tried again', async (t) =
   ]);
 });
 
-test('a drop does not go on in the space of the next person', async (t) => {
-  const { told, drop, signInAs } = startSpace(t, { 'a/a': '', 'b/b': '', loose: '' });
+test('a drop does not continue for the next user', async (t) => {
+  const { calls, drop, signInAs } = startSpace(t, { 'a/a': '', 'b/b': '', loose: '' });
   const dropping = drop('a', 'b', 'loose');
   signInAs('lena');
   assert.deepEqual(await dropping, { queued: 0 });
-  assert.deepEqual(told, []);
+  assert.deepEqual(calls, []);
 });

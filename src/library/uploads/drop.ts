@@ -6,7 +6,7 @@ import { normalizedBaseName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
-import type { MyFileNode, MyFilesAnswer, UploadFailure, UploadQueuedAnswer } from '../records.ts';
+import type { MyFileNode, MyFilesResult, UploadFailure, UploadQueuedAnswer } from '../records.ts';
 import { createOwnerCheck } from '../spaces/owner.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
@@ -112,7 +112,7 @@ async function createFolder(
   service: DropOptions['service'],
   name: string,
   { parentId, mayExist }: DroppedFolder,
-): Promise<MyFilesAnswer<MyFileNode>> {
+): Promise<MyFilesResult<MyFileNode>> {
   const created = await service.createFolder(parentId, name);
   if (created.kind !== 'name-conflict' || !mayExist) return created;
   const result = await service.list();

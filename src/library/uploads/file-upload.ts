@@ -4,32 +4,32 @@ import { isRecord, isText } from '../../common/records.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { MyFileNode, UploadEntryView, UploadFailure } from '../records.ts';
 import { myFileNodeOf } from '../spaces/parse-listing.ts';
-import { type Content, readContent } from './content.ts';
-import { type StoragePut, store } from './storage-put.ts';
+import { readContent, type UploadContent } from './content.ts';
+import { putToStorage, type StoragePut } from './storage-put.ts';
 import {
-  candidatesOf,
   myFileNodeOfPending,
   outcomeOfRefusal,
   type PresignedUpload,
+  parseCandidates,
   presignedOf,
   type UploadOutcome,
 } from './upload-responses.ts';
 
-/** What is to go up, and in what place. */
+/** What to upload, and where to. */
 export interface FileUpload {
-  /** A local file's path, or bytes that lie in no file. */
+  /** Path of a local file, or the content itself. */
   readonly source: string | Uint8Array;
   /** False if the source must not be a link. Default: true. */
   readonly followLinks?: boolean | undefined;
   readonly name: string;
   readonly parentId: string | null;
-  /** What happens when the name is taken; absent, the server decides. */
+  /** What happens if a file with this name exists. By default, the server decides. */
   readonly namePolicy?: 'ask' | 'new' | undefined;
-  /** The file whose new version this is, as long as it has the version named here. */
+  /** Replaces this file, if it still has this content. */
   readonly replace?:
     | { readonly id: string; readonly sha256: string; readonly deletedAt?: string | undefined }
     | undefined;
-  /** Of the content that a person has made their choice about. */
+  /** Set after the user has made a choice about a file with this content. Other content is refused. */
   readonly confirmedSha256?: string | undefined;
 }
 
@@ -42,7 +42,7 @@ export interface FileUploadServices {
 
 export interface FileUploadRun {
   readonly upload: FileUpload;
-  /** Returns false once the user who added the upload has left, which ends it. */
+  /** Returns false once the user who added the upload has signed out, which ends the upload. */
   readonly isOwner: () => boolean;
   readonly maxFileBytes: number;
   readonly signal: AbortSignal;
@@ -52,10 +52,10 @@ export interface FileUploadRun {
 export type FileUploadProgress = Pick<UploadEntryView, 'status'> &
   Partial<Pick<UploadEntryView, 'name' | 'byteSize' | 'sentBytes'>>;
 
-/** An address that lasts no longer is not used again. */
+/** An upload address is only used again if it remains valid for longer than this. */
 const URL_MARGIN_MS = 30_000;
 
-/** After these the server holds no record that would have to go, or would not remove it. */
+/** After these failures, the server has no pending record, or would refuse to delete it. */
 const NOTHING_TO_RELEASE: readonly UploadFailure[] = [
   'quota-exceeded',
   'duplicate-file',
@@ -65,15 +65,15 @@ const NOTHING_TO_RELEASE: readonly UploadFailure[] = [
   'forbidden',
 ];
 
-/** What the server has begun, and waits for. */
-interface Pending {
+/** An upload that the server expects. */
+interface PendingUpload {
   readonly file: MyFileNode;
   readonly address: PresignedUpload;
-  /** From then on the file may be saved, whatever is heard of it. */
-  completionAsked: boolean;
+  /** If true, the server may have saved the file, whatever its response was. */
+  completionRequested: boolean;
 }
 
-/** Ends a run from wherever it is. */
+/** Thrown to end an upload with this outcome. */
 class Stopped extends Error {
   readonly outcome: UploadOutcome;
 
@@ -85,24 +85,27 @@ class Stopped extends Error {
 
 const failed = (failure: UploadFailure) => new Stopped({ kind: 'failed', failure });
 
-/** Brings one file into the space: begun with the server, sent to the storage, completed. */
+/**
+ * Uploads one file in three steps: the server returns an address, the storage gets the content, and the
+ * server is told that the upload is complete.
+ */
 export async function runFileUpload(
   { client, put, appOrigin, log }: FileUploadServices,
   { upload, isOwner, maxFileBytes, signal, show }: FileUploadRun,
 ): Promise<UploadOutcome> {
   const isWanted = () => !signal.aborted && isOwner();
-  /** After every wait. */
+  /** Call after each wait. */
   function checkWanted(): void {
     if (!isWanted()) throw new Stopped({ kind: 'unwanted' });
   }
 
   const call: MyFilesClient['call'] = async (...request) => {
-    const answer = await client.call(...request);
+    const response = await client.call(...request);
     checkWanted();
-    return answer;
+    return response;
   };
 
-  async function read(): Promise<Content> {
+  async function read(): Promise<UploadContent> {
     const { source, followLinks: followLink = true } = upload;
     const found = await readContent(source, { maxBytes: maxFileBytes, followLink, signal });
     checkWanted();
@@ -117,22 +120,22 @@ export async function runFileUpload(
     return found.content;
   }
 
-  async function begin(content: Content): Promise<Pending> {
+  async function begin(content: UploadContent): Promise<PendingUpload> {
     const { name, namePolicy, replace } = upload;
-    const answer = await call('POST', ['uploads'], startRequestOf(upload, content));
-    if (answer.kind === 'upload-choice-required' && namePolicy === 'ask') {
-      const candidates = candidatesOf(answer.body?.candidates);
+    const response = await call('POST', ['uploads'], startRequestOf(upload, content));
+    if (response.kind === 'upload-choice-required' && namePolicy === 'ask') {
+      const candidates = parseCandidates(response.body?.candidates);
       if (candidates.length === 0) throw failed('failed');
       throw new Stopped({ kind: 'awaiting-choice', candidates, sha256: content.sha256 });
     }
-    if (answer.kind === 'replace-conflict') {
+    if (response.kind === 'replace-conflict') {
       const existing = await findSaved(content);
       if (existing) throw new Stopped({ kind: 'skipped', existing });
     }
-    if (answer.kind !== 'ok') throw new Stopped(outcomeOfRefusal(answer));
+    if (response.kind !== 'ok') throw new Stopped(outcomeOfRefusal(response));
 
-    const { body } = answer.value;
-    /** The person has not agreed to any other name. */
+    const { body } = response.value;
+    /** True if the server must not choose another name, because the user has not agreed to one. */
     const keepsName = namePolicy === 'ask' && !replace;
     if (keepsName && body.uploadChoiceProtocol !== 1) {
       const id = isRecord(body.file) && body.file.id;
@@ -146,11 +149,14 @@ export async function runFileUpload(
       await release(file.id, 'name-conflict');
       throw failed('name-conflict');
     }
-    return { file, address, completionAsked: false };
+    return { file, address, completionRequested: false };
   }
 
-  /** The file, if it has this very content: nobody else has changed it, but an answer was lost. */
-  async function findSaved({ sha256 }: Content): Promise<MyFileNode | undefined> {
+  /**
+   * Returns the file to replace if it already has this content. The version has then changed only because
+   * the response to an earlier attempt was lost.
+   */
+  async function findSaved({ sha256 }: UploadContent): Promise<MyFileNode | undefined> {
     const listing = await client.list();
     checkWanted();
     if (listing.kind !== 'ok') return undefined;
@@ -159,38 +165,41 @@ export async function runFileUpload(
     );
   }
 
-  /** Answers nothing when the storage turns out not to hold the content. */
+  /** Sends the content and completes the upload. Returns undefined if the storage lacks the content. */
   async function send(
-    pending: Pending,
-    { bytes, sha256 }: Content,
+    pending: PendingUpload,
+    { bytes, sha256 }: UploadContent,
   ): Promise<{ readonly node: MyFileNode | null } | undefined> {
     const { file, address } = pending;
     show({ status: 'uploading', name: file.name, sentBytes: 0 });
     const onProgress = (sentBytes: number) => show({ status: 'uploading', sentBytes });
-    const stored = await store(put, { ...address, body: bytes, signal, onProgress });
+    const stored = await putToStorage(put, { ...address, body: bytes, signal, onProgress });
     checkWanted();
     if (stored.kind !== 'stored') {
       if (stored.status) log(`[library] my-files upload: storage answered ${stored.status}`);
-      if (!pending.completionAsked) await release(file.id, stored.kind);
+      if (!pending.completionRequested) await release(file.id, stored.kind);
       throw failed(stored.kind);
     }
     show({ status: 'completing', sentBytes: bytes.length });
-    pending.completionAsked = true;
-    const answer = await call('POST', ['uploads', file.id, 'complete']);
-    if (answer.kind === 'ok') {
-      const node = myFileNodeOf(answer.value.body.file) ?? null;
+    pending.completionRequested = true;
+    const response = await call('POST', ['uploads', file.id, 'complete']);
+    if (response.kind === 'ok') {
+      const node = myFileNodeOf(response.value.body.file) ?? null;
       // A colleague replaced the same file at the same moment, and the server kept their version.
       if ((node?.sha256?.toLowerCase() ?? sha256) !== sha256) throw failed('replace-conflict');
       return { node };
     }
-    if (answer.kind === 'upload-incomplete') return undefined;
+    if (response.kind === 'upload-incomplete') return undefined;
     // These come from a gateway as well, after the server has saved the file. Deleting would lose it.
-    const isRefusal = answer.kind !== 'failed' && answer.kind !== 'offline';
-    if (isRefusal) await release(file.id, answer.kind);
-    throw new Stopped(outcomeOfRefusal(answer));
+    const isRefusal = response.kind !== 'failed' && response.kind !== 'offline';
+    if (isRefusal) await release(file.id, response.kind);
+    throw new Stopped(outcomeOfRefusal(response));
   }
 
-  /** Takes back what was begun. A replacement bears the id of the file itself, and that one stays. */
+  /**
+   * Deletes the pending record of a failed upload. Does nothing for a replacement, because its record has
+   * the id of the existing file.
+   */
   async function release(id: string, failure: UploadFailure): Promise<void> {
     if (NOTHING_TO_RELEASE.includes(failure) || id === upload.replace?.id || !isWanted()) return;
     const { kind } = await client.remove(id);
@@ -198,17 +207,17 @@ export async function runFileUpload(
     log(`[library] my-files upload: pending record left for Plivex to clear (${kind})`);
   }
 
-  /** Three tries at most: twice to the same address while that lasts, and once to a new one. */
-  async function deliver(content: Content): Promise<MyFileNode | null> {
+  /** Sends the content up to three times: twice to one address if it remains valid, once to a new one. */
+  async function deliver(content: UploadContent): Promise<MyFileNode | null> {
     const first = await begin(content);
     let saved = await send(first, content);
     if (!saved && (first.address.expiresAt ?? 0) - Date.now() > URL_MARGIN_MS) {
-      log(SENT_AGAIN);
+      log(SENDING_AGAIN);
       saved = await send(first, content);
     }
     if (saved) return saved.node;
     await release(first.file.id, 'upload-incomplete');
-    log(SENT_AGAIN);
+    log(SENDING_AGAIN);
     const second = await begin(content);
     saved = await send(second, content);
     if (saved) return saved.node;
@@ -224,12 +233,12 @@ export async function runFileUpload(
   }
 }
 
-const SENT_AGAIN =
+const SENDING_AGAIN =
   '[library] my-files upload: storage did not hold the whole file, sending it again';
 
 function startRequestOf(
   { parentId, name, namePolicy, replace }: FileUpload,
-  { bytes, sha256 }: Content,
+  { bytes, sha256 }: UploadContent,
 ): Readonly<Record<string, unknown>> {
   const file = { parentId, name, byteSize: bytes.length, mimeType: mimeTypeOf(name), sha256 };
   if (!replace) return { ...file, ...(namePolicy && { nameConflictPolicy: namePolicy }) };

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { teamSpaceChannels } from '../channels.ts';
-import type { MyFileNode, MyFilesAnswer } from '../records.ts';
+import type { MyFileNode, MyFilesResult } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
 import { registerMyFilesUploadIpcHandlers, registerUploadChoice } from './page-requests.ts';
 
@@ -22,14 +22,14 @@ const paths = (count: number) => Array.from({ length: count }, (_, index) => `/h
 
 type Handler = (values: readonly unknown[], sender: RequestSender) => unknown;
 
-/** Answers a page; `told` is what the queue was told since it was looked at. */
+/** Registers the page requests. `calls` returns the calls to the queue since the last time. */
 function register(picked: readonly string[] = []) {
   const handlers = new Map<string, Handler>();
-  let told: string[] = [];
+  let calls: string[] = [];
   const { owner, signInAs } = createTestOwner();
   const world = {
     picked,
-    target: { kind: 'ok', value: undefined } as MyFilesAnswer<MyFileNode | undefined>,
+    target: { kind: 'ok', value: undefined } as MyFilesResult<MyFileNode | undefined>,
     listed: new Set<string>() as ReadonlySet<string> | Error,
   };
   const requests: PageRequestRegistry = {
@@ -40,20 +40,20 @@ function register(picked: readonly string[] = []) {
     parentId: string | null,
     { followLinks = true }: { readonly followLinks?: boolean } = {},
   ) => {
-    told.push(`${found.length} into ${parentId}${followLinks ? '' : ', no links'}`);
+    calls.push(`${found.length} into ${parentId}${followLinks ? '' : ', no links'}`);
     return found.length;
   };
   const queue = {
     add,
     replace(path: string, { id }: MyFileNode) {
-      told.push(`${path} as ${id}`);
+      calls.push(`${path} as ${id}`);
       return 1;
     },
     reject(names: readonly string[], parentId: string | null, failure: string) {
-      if (names.length > 0) told.push(`${names.length} ${failure}: ${names[0]} in ${parentId}`);
+      if (names.length > 0) calls.push(`${names.length} ${failure}: ${names[0]} in ${parentId}`);
     },
     choose(...choice: readonly unknown[]) {
-      told.push(choice.join());
+      calls.push(choice.join());
       return true;
     },
     retry: () => true,
@@ -82,17 +82,17 @@ function register(picked: readonly string[] = []) {
       const handler = handlers.get(`library:team-space:${action}`);
       return handler?.(values, {} as RequestSender);
     },
-    told() {
-      const latest = told;
-      told = [];
+    calls() {
+      const latest = calls;
+      calls = [];
       return latest;
     },
     signInAs,
   };
 }
 
-test('a page may send so many paths as it is told, each once, and only whole ones', async () => {
-  const { ask, told } = register();
+test('accepts up to 200 absolute paths from a page, and removes duplicates', async () => {
+  const { ask, calls } = register();
   const refused: readonly (readonly [RegExp, string, ...unknown[]])[] = [
     [/At most 200 files/, 'upload-dropped', paths(201), null],
     [/absolute file path/, 'upload-dropped', ['a.txt'], null],
@@ -105,26 +105,26 @@ test('a page may send so many paths as it is told, each once, and only whole one
   for (const [reason, action, ...values] of refused) {
     await assert.rejects(ask(action, ...values), reason);
   }
-  assert.deepEqual(told(), []);
+  assert.deepEqual(calls(), []);
   assert.deepEqual(await ask('upload-dropped', ['/a', '/a'], 'papers'), { queued: 1 });
   assert.equal(await ask('choose-upload', 'u', 'update', 'f'), true);
-  assert.deepEqual(told(), ['1 into papers', 'u,update,f']);
+  assert.deepEqual(calls(), ['1 into papers', 'u,update,f']);
 });
 
-test('every picked file has its row, and none of them goes to the next person', async () => {
-  const { ask, told, signInAs } = register(paths(250));
+test('every picked file gets a row, and none is uploaded for the next user', async () => {
+  const { ask, calls, signInAs } = register(paths(250));
   assert.deepEqual(await ask('upload-pick', null), { queued: 200 });
-  assert.deepEqual(told(), ['200 into null', '50 too-many-files: 200 in null']);
+  assert.deepEqual(calls(), ['200 into null', '50 too-many-files: 200 in null']);
   const picking = ask('upload-pick', null);
   signInAs('lena');
   assert.deepEqual(await picking, { queued: 0 });
-  assert.deepEqual(told(), []);
+  assert.deepEqual(calls(), []);
 });
 
-test('a file is replaced only in the version that the person saw', async () => {
-  const { world, ask, told } = register();
+test('replaces a file only if it has the version that the user saw', async () => {
+  const { world, ask, calls } = register();
   assert.deepEqual(await ask('replace-pick', 'f', VERSION), { queued: 0 });
-  assert.deepEqual(told(), []);
+  assert.deepEqual(calls(), []);
   world.picked = ['/home/edited.txt'];
   const found = (value?: MyFileNode) => ({ kind: 'ok', value }) as const;
   const targets = [
@@ -136,16 +136,16 @@ test('a file is replaced only in the version that the person saw', async () => {
   for (const [target, queued, line] of targets) {
     world.target = target;
     assert.deepEqual(await ask('replace-pick', 'f', VERSION), { queued });
-    assert.deepEqual(told(), [line]);
+    assert.deepEqual(calls(), [line]);
   }
 });
 
-test('a page sends no other local files than those that the agent lists', async () => {
-  const { world, ask, told } = register();
+test('uploads only those local files that the harness lists', async () => {
+  const { world, ask, calls } = register();
   world.listed = new Set(['/b']);
   assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 1 });
-  assert.deepEqual(told(), ['1 not-indexed: a in papers', '1 into papers, no links']);
+  assert.deepEqual(calls(), ['1 not-indexed: a in papers', '1 into papers, no links']);
   world.listed = new Error('Harness is not running');
   assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 0 });
-  assert.deepEqual(told(), ['2 failed: a in papers']);
+  assert.deepEqual(calls(), ['2 failed: a in papers']);
 });

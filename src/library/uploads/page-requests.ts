@@ -9,7 +9,7 @@ import { chooseTeamSpaceUpload, type FileSpaceChannels } from '../channels.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { LibraryIndex } from '../local/harness-index.ts';
 import { libraryPathsOf } from '../local/paths.ts';
-import type { MyFileNode, MyFilesAnswer, UploadQueuedAnswer } from '../records.ts';
+import type { MyFileNode, MyFilesResult, UploadQueuedAnswer } from '../records.ts';
 import { createOwnerCheck } from '../spaces/owner.ts';
 import { parentIdOf } from '../spaces/page-requests.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
@@ -22,30 +22,33 @@ export interface UploadRequestsOptions {
     MyFilesUploadQueue,
     'add' | 'replace' | 'reject' | 'retry' | 'dismiss' | 'snapshot'
   >;
-  /** By a dialog; none when the person chose nothing. */
+  /** Shows a file dialog. Returns an empty list if the user cancels. */
   readonly pickFiles: () => Promise<readonly string[]>;
   readonly pickReplaceFile: () => Promise<string | undefined>;
-  /** As the server lists it now, or why the person cannot replace anything. */
-  readonly findReplaceTarget: (id: string) => Promise<MyFilesAnswer<MyFileNode | undefined>>;
+  /** Looks up a file in a new listing. Fails if the user cannot replace files. */
+  readonly findReplaceTarget: (id: string) => Promise<MyFilesResult<MyFileNode | undefined>>;
   readonly indexedPaths: LibraryIndex;
-  /** What is dropped on the space. */
+  /** Uploads files and folders that the user has dropped on the page. */
   readonly drop: (paths: readonly string[], parentId: string | null) => Promise<UploadQueuedAnswer>;
   readonly log: Log;
 }
 
-/** At once, from a page or a dialog. */
+/** Limit for the files in one request or one file dialog. */
 const MAX_MY_FILES_UPLOAD_BATCH = 200;
 
-/** What a page asks of the uploads into one space. A path that cannot go up gets a row that says why. */
+/**
+ * Handles page requests for uploads into one file space. A file that cannot be uploaded gets a failed row
+ * in the list of uploads.
+ */
 export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions): void {
   const { requests, client, queue, log } = options;
   const channels = options.channels.requests;
 
   requests.handle(channels.uploadPick, async ([parent]) => {
     const parentId = parentIdOf(parent);
-    const isWanted = createOwnerCheck(client);
+    const isOwner = createOwnerCheck(client);
     const paths = await options.pickFiles();
-    if (!isWanted()) return { queued: 0 };
+    if (!isOwner()) return { queued: 0 };
     const queued = queue.add(paths.slice(0, MAX_MY_FILES_UPLOAD_BATCH), parentId);
     queue.reject(namesOf(paths.slice(MAX_MY_FILES_UPLOAD_BATCH)), parentId, 'too-many-files');
     return { queued };
@@ -54,18 +57,18 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
   requests.handle(channels.replacePick, async ([file, expectedSha256]) => {
     const id = requiredId(file, 'File id');
     if (!isSha256(expectedSha256)) throw new Error('Invalid file version');
-    const isWanted = createOwnerCheck(client);
+    const isOwner = createOwnerCheck(client);
     const path = await options.pickReplaceFile();
     if (path === undefined) return { queued: 0 };
-    // Only now: the dialog may have stood there for long.
-    const answer = await options.findReplaceTarget(id);
-    if (!isWanted()) return { queued: 0 };
-    const target = answer.kind === 'ok' ? answer.value : undefined;
+    // The file may have changed while the dialog was open.
+    const result = await options.findReplaceTarget(id);
+    if (!isOwner()) return { queued: 0 };
+    const target = result.kind === 'ok' ? result.value : undefined;
     if (target?.kind === 'file' && target.sha256 === expectedSha256) {
       return { queued: queue.replace(path, target) };
     }
     const { name, parentId } = target ?? { name: basename(path), parentId: null };
-    queue.reject([name], parentId, answer.kind === 'ok' ? 'replace-conflict' : answer.kind);
+    queue.reject([name], parentId, result.kind === 'ok' ? 'replace-conflict' : result.kind);
     return { queued: 0 };
   });
 
@@ -76,11 +79,11 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
   requests.handle(channels.uploadLocal, async ([batch, parent]) => {
     const paths = batchOf(batch);
     const parentId = parentIdOf(parent);
-    const isWanted = createOwnerCheck(client);
+    const isOwner = createOwnerCheck(client);
     const listed = await options.indexedPaths(paths).catch((error: unknown) => {
       log(`[library] my-files save: index lookup failed (${errorClassOf(error)})`);
     });
-    if (!isWanted()) return { queued: 0 };
+    if (!isOwner()) return { queued: 0 };
     if (!listed) {
       queue.reject(namesOf(paths), parentId, 'failed');
       return { queued: 0 };
@@ -101,7 +104,7 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
   requests.handle(channels.uploads, queue.snapshot);
 }
 
-/** What the person says where a name is taken. */
+/** Handles the user's choice about a file with the same name. */
 export function registerUploadChoice(
   requests: PageRequestRegistry,
   queue: Pick<MyFilesUploadQueue, 'choose'>,

@@ -16,10 +16,10 @@ type Fields = Readonly<Record<string, unknown>>;
 type Refusal = Exclude<MyFilesCallAnswer, { readonly kind: 'ok' }>;
 
 interface Script {
-  /** What the server answers first, step by step; after that each step succeeds. */
-  readonly begin?: readonly (Refusal | ((answer: Fields) => Fields))[];
-  readonly complete?: readonly (Refusal | ((answer: Fields) => Fields))[];
-  /** What the storage answers first. */
+  /** First responses of the server for each step. Later ones are successful. */
+  readonly begin?: readonly (Refusal | ((response: Fields) => Fields))[];
+  readonly complete?: readonly (Refusal | ((response: Fields) => Fields))[];
+  /** First responses of the storage. */
   readonly store?: readonly (number | Error | { readonly status: number; readonly body: string })[];
   readonly interactiveNames?: boolean;
   /** Called instead of waiting for a timer. */
@@ -33,7 +33,7 @@ const refusal = (kind: Refusal['kind'], body: Fields = {}): Refusal => ({
   body: { error: kind.replaceAll('-', '_'), ...body },
 });
 
-/** A queue into a space that a script plays. `asked` tells in order what server and storage were asked. */
+/** Creates a queue with scripted responses. `requests` lists the requests to server and storage in order. */
 function startQueue(t: TestContext, script: Script = {}) {
   const folder = folderWith(t, { 'a.txt': 'aaaa', 'b.txt': 'b' });
   const [begin, complete, store] = [
@@ -41,7 +41,7 @@ function startQueue(t: TestContext, script: Script = {}) {
     [...(script.complete ?? [])],
     [...(script.store ?? [])],
   ];
-  const asked: string[] = [];
+  const requests: string[] = [];
   const begun: Fields[] = [];
   const files = new Map<string, Fields>();
   const pushes: UploadsSnapshot[] = [];
@@ -53,14 +53,14 @@ function startQueue(t: TestContext, script: Script = {}) {
   let isListed = false;
 
   const put: StoragePut = async ({ url, signal }) => {
-    asked.push(`PUT ${url.slice('https://storage.test/'.length)}`);
+    requests.push(`PUT ${url.slice('https://storage.test/'.length)}`);
     await Promise.race([
       storageOpen.promise,
       new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
     ]);
-    const answer = store.shift() ?? 200;
-    if (answer instanceof Error) throw answer;
-    return typeof answer === 'number' ? { status: answer, body: '' } : answer;
+    const response = store.shift() ?? 200;
+    if (response instanceof Error) throw response;
+    return typeof response === 'number' ? { status: response, body: '' } : response;
   };
 
   const queue = createMyFilesUploadQueue({
@@ -68,16 +68,16 @@ function startQueue(t: TestContext, script: Script = {}) {
       owner,
       async call(_method, [, id = ''], body = {}) {
         if (id) {
-          asked.push(`complete ${id}`);
+          requests.push(`complete ${id}`);
           const file = { ...files.get(id), status: 'active' };
-          const next = complete.shift() ?? ((answer: Fields) => answer);
+          const next = complete.shift() ?? ((response: Fields) => response);
           if (typeof next !== 'function') return next;
           return { kind: 'ok', value: { status: 200, body: { file: next(file) } } };
         }
         const { name, parentId, byteSize, sha256, replaceTargetId } = body;
         begun.push(body);
-        asked.push(`begin ${name}`);
-        const next = begin.shift() ?? ((answer: Fields) => answer);
+        requests.push(`begin ${name}`);
+        const next = begin.shift() ?? ((response: Fields) => response);
         if (typeof next !== 'function') return next;
         const fileId = String(replaceTargetId ?? `f${begun.length}`);
         const file = { id: fileId, kind: 'file', name, parentId, byteSize, sha256, ...TIMES };
@@ -87,16 +87,16 @@ function startQueue(t: TestContext, script: Script = {}) {
           headers: { 'Content-Type': 'text/plain', 'Content-Length': String(byteSize) },
           expiresAt: inMinutes(10),
         };
-        const answer = { file: { ...file, status: 'pending' }, upload, uploadChoiceProtocol: 1 };
-        return { kind: 'ok', value: { status: 201, body: next(answer) } };
+        const response = { file: { ...file, status: 'pending' }, upload, uploadChoiceProtocol: 1 };
+        return { kind: 'ok', value: { status: 201, body: next(response) } };
       },
       async list() {
-        asked.push('list');
+        requests.push('list');
         const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
         return isListed ? { kind: 'ok', value: { nodes: [], usage } } : { kind: 'offline' };
       },
       async remove(id) {
-        asked.push(`DELETE ${id}`);
+        requests.push(`DELETE ${id}`);
         return { kind: 'ok', value: null };
       },
     },
@@ -117,14 +117,14 @@ function startQueue(t: TestContext, script: Script = {}) {
 
   return {
     queue,
-    asked,
+    requests,
     begun,
     pushes,
     notes,
     log,
     rows,
     at: (name: string) => join(folder, name),
-    /** By their names: "a.txt done". */
+    /** Returns name and state of each row, such as "a.txt done". */
     states: () => rows().map(({ name, status, failure }) => [name, failure ?? status].join(' ')),
     async ended() {
       const still = ['queued', 'preparing', 'uploading', 'completing'];
@@ -134,7 +134,7 @@ function startQueue(t: TestContext, script: Script = {}) {
     goOnline() {
       isListed = true;
     },
-    /** Nothing arrives in the storage until the answer is called. */
+    /** Blocks all uploads to the storage until the returned function is called. */
     holdStorage() {
       storageOpen = Promise.withResolvers();
       return storageOpen.resolve;
@@ -153,12 +153,12 @@ const TARGET: MyFileNode = {
   ...TIMES,
 };
 
-test('three files go up at once, the next one waits, and an upload that somebody waits for does not', async (t) => {
+test('uploads three files at once, but starts direct uploads without waiting', async (t) => {
   const space = startQueue(t);
   const { queue, at } = space;
   const openStorage = space.holdStorage();
   assert.equal(queue.add([at('a.txt'), at('b.txt'), at('a.txt'), at('b.txt')], 'papers'), 4);
-  await eventually(() => space.asked.filter((step) => step.startsWith('PUT')).length === 3);
+  await eventually(() => space.requests.filter((step) => step.startsWith('PUT')).length === 3);
   assert.deepEqual(space.states(), [
     'a.txt uploading',
     'b.txt uploading',
@@ -166,13 +166,13 @@ test('three files go up at once, the next one waits, and an upload that somebody
     'b.txt queued',
   ]);
   const created = queue.uploadBytes(Buffer.from('new'), null, { name: 'note.md' });
-  await eventually(() => space.asked.includes('PUT f4'));
+  await eventually(() => space.requests.includes('PUT f4'));
   queue.dismiss(space.rows()[0]?.id ?? '');
   assert.equal(space.rows().length, 4, 'what goes up cannot be dismissed');
 
   openStorage();
-  const answer = await created;
-  assert.equal(answer.kind === 'uploaded' && answer.node.name, 'note.md');
+  const response = await created;
+  assert.equal(response.kind === 'uploaded' && response.node.name, 'note.md');
   await space.ended();
   assert.deepEqual(space.states(), ['a.txt done', 'b.txt done', 'a.txt done', 'b.txt done']);
   const [first] = space.begun.filter(({ name }) => name === 'a.txt');
@@ -186,11 +186,11 @@ test('three files go up at once, the next one waits, and an upload that somebody
   assert.ok(space.notes.includes('uploaded'));
 });
 
-test('what was begun is sent again and taken back, but never when the file may be saved', async (t) => {
+test('sends lost content again, and deletes a pending record unless the file may have been saved', async (t) => {
   const incomplete = refusal('upload-incomplete');
-  const withoutExpiry = (answer: Fields) => ({
-    ...answer,
-    upload: { ...Object(answer.upload), expiresAt: undefined },
+  const withoutExpiry = (response: Fields) => ({
+    ...response,
+    upload: { ...Object(response.upload), expiresAt: undefined },
   });
   const first = ['begin a.txt', 'PUT f1', 'complete f1'];
   const second = ['begin a.txt', 'PUT f2', 'complete f2'];
@@ -209,7 +209,7 @@ test('what was begun is sent again and taken back, but never when the file may b
     [{ complete: [{ kind: 'offline' }] }, 'offline', first],
     [{ complete: [{ kind: 'failed' }] }, 'failed', first],
     [{ complete: [{ kind: 'failed', body: { message: 'Bad gateway' } }] }, 'failed', first],
-    // Any gateway can say this much, also after the server has saved the file.
+    // A gateway can respond like this after the server has saved the file.
     [{ complete: [refusal('failed')] }, 'failed', first],
     [
       { complete: [refusal('storage-unavailable')] },
@@ -231,7 +231,7 @@ test('what was begun is sent again and taken back, but never when the file may b
     space.queue.add([space.at('a.txt')], null);
     await space.ended();
     assert.deepEqual(space.states(), [`a.txt ${end}`]);
-    assert.deepEqual(space.asked, steps);
+    assert.deepEqual(space.requests, steps);
   }
 });
 
@@ -256,7 +256,7 @@ test('uploads wait while the server cannot be reached', async (t) => {
     proceed();
   }
   await eventually(() => delays.at(-1) === 8000);
-  assert.equal(space.asked.filter((step) => step === 'list').length, 2);
+  assert.equal(space.requests.filter((step) => step === 'list').length, 2);
 
   // The user does not want to wait, but there still is no connection.
   assert.equal(queue.retry(space.rows()[0]?.id ?? ''), true);
@@ -268,7 +268,7 @@ test('uploads wait while the server cannot be reached', async (t) => {
   assert.equal(count('done'), 15);
 });
 
-test('a new version takes the place of the old one, which no failure removes', async (t) => {
+test('replaces a file, and keeps the old version after a failure', async (t) => {
   const space = startQueue(t, { complete: [refusal('failed')] });
   assert.equal(space.queue.replace(space.at('a.txt'), { ...TARGET, kind: 'folder' }), 0);
   assert.equal(space.queue.replace(space.at('a.txt'), TARGET), 1);
@@ -282,11 +282,11 @@ test('a new version takes the place of the old one, which no failure removes', a
     [replaceTargetId, replaceExpectedSha256, parentId],
     ['old', TARGET.sha256, 'papers'],
   );
-  assert.ok(!space.asked.includes('DELETE old'));
+  assert.ok(!space.requests.includes('DELETE old'));
   assert.deepEqual(space.notes, ['replaced old', 'uploaded']);
 });
 
-test('a new version that lost against the version of a colleague is not reported as saved', async (t) => {
+test('reports a conflict if the server kept the version of a colleague', async (t) => {
   const theirs = (file: Fields) => ({ ...file, sha256: 'b'.repeat(64) });
   const withoutHash = (file: Fields) => ({ ...file, sha256: undefined });
   const upperCase = (file: Fields) => ({ ...file, sha256: String(file.sha256).toUpperCase() });
@@ -307,20 +307,20 @@ test('a new version that lost against the version of a colleague is not reported
     'Report.txt done',
     'Report.txt done',
   ]);
-  assert.ok(!space.asked.includes('DELETE old'));
+  assert.ok(!space.requests.includes('DELETE old'));
 });
 
-test('two new versions of one file go up one after the other', async (t) => {
-  const { queue, asked } = startQueue(t);
+test('uploads two new versions of one file one after the other', async (t) => {
+  const { queue, requests } = startQueue(t);
   const replace = { id: 'old', sha256: TARGET.sha256 ?? '' };
   await Promise.all(
     ['one', 'two'].map((name) => queue.uploadBytes(Buffer.from(name), null, { name, replace })),
   );
   const steps = (name: string) => [`begin ${name}`, 'PUT old', 'complete old'];
-  assert.deepEqual(asked, [...steps('one'), ...steps('two')]);
+  assert.deepEqual(requests, [...steps('one'), ...steps('two')]);
 });
 
-test('a taken name is put to the person, who may change their mind when asked again', async (t) => {
+test('asks the user about an existing name, and again if the server does', async (t) => {
   const [active, deleted] = ['a', 'd'].map((digit) => ({
     id: digit,
     name: 'a.txt',
@@ -357,7 +357,7 @@ test('a taken name is put to the person, who may change their mind when asked ag
       ['new', undefined, undefined],
     ],
   );
-  // Asked all the same, the person has nothing to choose from.
+  // The server asks although the user has chosen a new name.
   assert.deepEqual(space.states(), ['a.txt upload-choice-required']);
 
   assert.equal(queue.retry(row.id), true);
@@ -377,11 +377,11 @@ test('a taken name is put to the person, who may change their mind when asked ag
   );
 });
 
-test('a server that would choose another name by itself gets no file', async (t) => {
-  const cases: readonly (readonly [(answer: Fields) => Fields, string])[] = [
-    [(answer) => ({ ...answer, uploadChoiceProtocol: 2 }), 'upload-choice-unsupported'],
+test('uploads nothing if the server would choose another name by itself', async (t) => {
+  const cases: readonly (readonly [(response: Fields) => Fields, string])[] = [
+    [(response) => ({ ...response, uploadChoiceProtocol: 2 }), 'upload-choice-unsupported'],
     [
-      (answer) => ({ ...answer, file: { ...Object(answer.file), name: 'a (2).txt' } }),
+      (response) => ({ ...response, file: { ...Object(response.file), name: 'a (2).txt' } }),
       'name-conflict',
     ],
   ];
@@ -390,22 +390,22 @@ test('a server that would choose another name by itself gets no file', async (t)
     space.queue.add([space.at('a.txt')], null);
     await space.ended();
     assert.deepEqual(space.states(), [`a.txt ${failure}`]);
-    assert.deepEqual(space.asked, ['begin a.txt', 'DELETE f1']);
+    assert.deepEqual(space.requests, ['begin a.txt', 'DELETE f1']);
   }
 });
 
 test('sends no file to another program on this computer', async (t) => {
-  const local = (answer: Fields) => ({
-    ...answer,
-    upload: { ...Object(answer.upload), url: 'http://127.0.0.1:8080/f1' },
+  const local = (response: Fields) => ({
+    ...response,
+    upload: { ...Object(response.upload), url: 'http://127.0.0.1:8080/f1' },
   });
   const space = startQueue(t, { begin: [local] });
   space.queue.add([space.at('a.txt')], null);
   await space.ended();
-  assert.deepEqual([...space.states(), ...space.asked], ['a.txt failed', 'begin a.txt']);
+  assert.deepEqual([...space.states(), ...space.requests], ['a.txt failed', 'begin a.txt']);
 });
 
-test('a letter that macOS writes as two is one to everybody else', async (t) => {
+test('normalizes file names from macOS', async (t) => {
   const space = startQueue(t, { interactiveNames: true });
   writeFileSync(space.at('e\u0301.txt'), '');
   space.queue.add([space.at('e\u0301.txt')], null);
@@ -413,7 +413,7 @@ test('a letter that macOS writes as two is one to everybody else', async (t) => 
   assert.deepEqual(space.states(), ['\u00e9.txt done']);
 });
 
-test('a file that cannot go up says why, and with which limits', async (t) => {
+test('shows why a file cannot be uploaded, and the limits', async (t) => {
   const usage = { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 };
   const full = refusal('quota-exceeded', { usage });
   const existing = { id: 'there', kind: 'file', name: 'a.txt', parentId: null, ...TIMES };
@@ -433,7 +433,7 @@ test('a file that cannot go up says why, and with which limits', async (t) => {
       ['too-many-files', undefined],
     ],
   );
-  assert.deepEqual(space.asked, []);
+  assert.deepEqual(space.requests, []);
   assert.equal(queue.retry(space.rows()[3]?.id ?? ''), false);
   for (const { id } of space.rows()) queue.dismiss(id);
   assert.deepEqual(space.rows(), []);
@@ -442,8 +442,8 @@ test('a file that cannot go up says why, and with which limits', async (t) => {
   await space.ended();
   const { status, usedBytes, quotaBytes, remainingBytes } = space.rows()[0] ?? {};
   assert.deepEqual([status, usedBytes, quotaBytes, remainingBytes], ['failed', 90, 100, 10]);
-  const answer = await queue.uploadFile(at('a.txt'), null);
-  assert.equal(answer.kind === 'skipped' && answer.existing?.id, 'there');
+  const response = await queue.uploadFile(at('a.txt'), null);
+  assert.equal(response.kind === 'skipped' && response.existing?.id, 'there');
 });
 
 test('a link to a file is uploaded if the user picked it, not if the agent made it', async (t) => {
@@ -474,13 +474,13 @@ test('the row of a folder stays until the folder was tried again', async (t) => 
   assert.deepEqual(states(), ['a.txt done', 'b.txt done', 'a.txt done']);
 });
 
-test('nothing goes on for a person who has gone', async (t) => {
+test('ends all uploads when the user signs out', async (t) => {
   const space = startQueue(t);
   const { queue, at } = space;
   const openStorage = space.holdStorage();
   queue.add([at('a.txt')], null);
   const waiting = queue.uploadFile(at('b.txt'), null);
-  await eventually(() => space.asked.filter((step) => step.startsWith('PUT')).length === 2);
+  await eventually(() => space.requests.filter((step) => step.startsWith('PUT')).length === 2);
   space.signInAs('lena');
   openStorage();
   assert.deepEqual(await waiting, { kind: 'failed', failure: 'signed-out' });
@@ -488,18 +488,18 @@ test('nothing goes on for a person who has gone', async (t) => {
 
   space.holdStorage();
   queue.add([at('a.txt'), at('b.txt'), at('a.txt')], null);
-  await eventually(() => space.asked.filter((step) => step.startsWith('PUT')).length === 5);
+  await eventually(() => space.requests.filter((step) => step.startsWith('PUT')).length === 5);
   queue.discard();
   assert.deepEqual(space.rows(), []);
   queue.add([at('b.txt')], null);
   await eventually(() => space.states()[0] === 'b.txt uploading');
   assert.equal(
-    space.asked.some((step) => /^(complete|DELETE)/.test(step)),
+    space.requests.some((step) => /^(complete|DELETE)/.test(step)),
     false,
   );
 });
 
-test('a thousand files tell the page a few times a second, and always the last of it', async (t) => {
+test('pushes at most four snapshots per second to the page, and always the last one', async (t) => {
   const space = startQueue(t);
   const began = performance.now();
   space.queue.add(

@@ -19,18 +19,18 @@ import { type FileUpload, type FileUploadServices, runFileUpload } from './file-
 import { createQuota } from './quota.ts';
 import type { UploadOutcome } from './upload-responses.ts';
 
-/** All uploads into one file space. The person sees rows; others wait for what becomes of theirs. */
+/** All uploads into one file space. The user sees their own uploads as rows in a list. */
 export interface MyFilesUploadQueue extends DirectUploads {
   /** Queues local files. Returns their number. */
   add(
     paths: readonly string[],
     parentId: string | null,
     options?: {
-      /** False for files that the agent made. A link could lead anywhere, as to a private key. */
+      /** False for the agent's files. A link among them could lead anywhere, as to a private key. */
       readonly followLinks?: boolean;
     },
   ): number;
-  /** A new version of the target, whatever the local file is called; 0 when it can have none. */
+  /** Queues a new version of the target, which keeps its name. Returns 0 if it cannot be replaced. */
   replace(path: string, target: MyFileNode): number;
   /** Adds a failed row for each file that is not uploaded. The user cannot try these again. */
   reject(names: readonly string[], parentId: string | null, failure: UploadFailure): void;
@@ -41,26 +41,28 @@ export interface MyFilesUploadQueue extends DirectUploads {
     failure: UploadFailure,
     retry: () => Promise<void>,
   ): void;
-  /** What the person says to a taken name; false when nobody asks any more. */
+  /** Continues an upload after the user's choice. Returns false if it is not waiting for one. */
   choose(id: string, action: 'update' | 'new' | 'cancel', candidateId?: string): boolean;
+  /** Tries a failed upload again. Returns false if that is impossible. */
   retry(id: string): boolean;
+  /** Removes the row of an upload that has ended. */
   dismiss(id: string): void;
   snapshot(): UploadsSnapshot;
-  /** As the latest listing tells it. */
+  /** Call with the usage from each new listing. */
   noteUsage(usage: MyFilesUsage): void;
-  /** Ends and forgets all of them: they were for somebody who has gone. */
+  /** Cancels and removes all uploads. Call when the user has changed, and before the app quits. */
   discard(): void;
 }
 
 export interface UploadQueueOptions extends FileUploadServices {
   readonly push: (snapshot: UploadsSnapshot) => void;
-  /** The space holds something new. */
+  /** Called when the file space has a new file or version. */
   readonly uploaded: () => void;
-  /** A file has a new version, and its old content is of no use any more. */
+  /** Called when a file was replaced. Deletes the cached copies of the old version. */
   readonly replaced: (id: string) => Promise<void>;
-  /** The person may not write here, or not any more. */
+  /** Called when the server refuses an upload because the user lacks the right to write. */
   readonly refused?: () => void;
-  /** Whether the person is asked what to do when a name is taken. */
+  /** True to let the user choose what happens if a file with the same name exists. */
   readonly interactiveNames?: boolean;
   readonly wait?: Wait;
 }
@@ -69,18 +71,18 @@ const DEFAULT_CONCURRENCY = 3;
 /** Delays before checking whether the server can be reached again. Each is twice the one before. */
 const FIRST_CHECK_MS = 2000;
 const MAX_CHECK_DELAY_MS = 60_000;
-/** A snapshot of a thousand files costs some milliseconds, and they change often. */
+/** Pause between two pushes to the page. A snapshot of a thousand uploads takes some milliseconds. */
 const PUSH_PAUSE_MS = 250;
 
 const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'];
-const ENDED: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
+const DISMISSIBLE: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
 
 interface Entry {
-  /** Returns false once the user who added the upload has left. */
+  /** Returns false once the user who added the upload has signed out. */
   readonly isOwner: () => boolean;
-  /** Its source is empty for what was refused before anybody looked at it. */
+  /** `source` is empty for a file that was rejected without an attempt. */
   upload: FileUpload;
-  /** Replaced whole on every change, so that a snapshot keeps what it has. */
+  /** Replaced on each change and never modified, because snapshots refer to it. */
   view: UploadEntryView;
   /** Set for a folder that was not uploaded. Uploads it again, which adds rows for its files. */
   readonly retryFolder?: () => Promise<void>;
@@ -92,11 +94,14 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   const { client, log, uploaded, refused, interactiveNames = false, wait = realWait } = options;
   const changed = throttle(PUSH_PAUSE_MS, () => options.push(snapshot()));
   const quota = createQuota();
-  /** Those that the person sees, in their order. */
+  /** The rows that the user sees. */
   let entries: readonly Entry[] = [];
-  const direct = new Set<Entry>();
-  /** By the file that gets a new version. The server knows of one at a time, under the file's own id. */
-  let turnOf = onePerKey(createQueue);
+  const directEntries = new Set<Entry>();
+  /**
+   * Returns the queue for new versions of one file. The server can only handle one at a time, because the
+   * pending upload has the id of the file.
+   */
+  let queueFor = onePerKey(createQueue);
   let discarded = new AbortController();
   /** Set while no upload starts because the server could not be reached. */
   let pause: AbortController | undefined;
@@ -111,17 +116,17 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     return { isOwner: createOwnerCheck(client), upload, view: { ...row, ...state } };
   }
 
-  /** What applied to the earlier status alone goes with it. */
-  function show(entry: Entry, change: Change): void {
+  /** Updates a row. Fields that only belong to the earlier status are removed. */
+  function updateRow(entry: Entry, change: Change): void {
     const { id, name, localName, parentId, byteSize, sentBytes } = entry.view;
     entry.view = { id, name, localName, parentId, byteSize, sentBytes, ...change };
     if (entries.includes(entry)) changed();
   }
 
-  function list(added: readonly Entry[]): number {
+  function addRows(added: readonly Entry[]): number {
     entries = [...entries, ...added];
     if (added.length > 0) changed();
-    pump();
+    startWaiting();
     return added.length;
   }
 
@@ -132,8 +137,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
   function queueAgain(entry: Entry, upload: FileUpload): true {
     entry.upload = upload;
-    show(entry, { status: 'queued', sentBytes: 0 });
-    pump();
+    updateRow(entry, { status: 'queued', sentBytes: 0 });
+    startWaiting();
     return true;
   }
 
@@ -156,7 +161,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     }
     if (signal.aborted) return;
     endPause();
-    pump();
+    startWaiting();
   }
 
   function endPause(): void {
@@ -164,7 +169,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     pause = undefined;
   }
 
-  function pump(): void {
+  function startWaiting(): void {
     if (pause) return;
     const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
     const free = DEFAULT_CONCURRENCY - running.length;
@@ -176,13 +181,13 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     const outcome = await run(entry, discarded.signal, 'my-files');
     if (!entries.includes(entry)) return;
     if (outcome.kind === 'unwanted') remove(entry);
-    else show(entry, endOf(entry, outcome));
+    else updateRow(entry, finalStateOf(entry, outcome));
     if (outcome.kind === 'failed') {
       log(`[library] my-files upload stopped: ${outcome.failure}`);
       if (outcome.failure === 'offline') void pauseUntilOnline();
     }
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
-    pump();
+    startWaiting();
   }
 
   async function uploadDirect(
@@ -190,10 +195,10 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     signal?: AbortSignal,
   ): Promise<DirectUploadResult> {
     const entry = createEntry(upload);
-    direct.add(entry);
+    directEntries.add(entry);
     const signals = [discarded.signal, signal].filter((one) => one !== undefined);
     const outcome = await run(entry, AbortSignal.any(signals), 'direct');
-    direct.delete(entry);
+    directEntries.delete(entry);
     return resultOf(outcome);
   }
 
@@ -203,36 +208,39 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     label: 'my-files' | 'direct',
   ): Promise<UploadOutcome> {
     const { isOwner, upload, view } = entry;
-    show(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
+    updateRow(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
     const begin = () =>
       runFileUpload(options, {
         upload,
         isOwner,
         maxFileBytes: quota.maxFileBytes(),
         signal,
-        show: (progress) => show(entry, progress),
+        show: (progress) => updateRow(entry, progress),
       });
-    const running = upload.replace ? turnOf(upload.replace.id)(begin) : begin();
+    const running = upload.replace ? queueFor(upload.replace.id)(begin) : begin();
     const outcome = await running.catch((error: unknown): UploadOutcome => {
       log(`[library] ${label} upload failed (${errorClassOf(error)})`);
       return { kind: 'failed', failure: 'failed' };
     });
     if (outcome.kind === 'failed') {
-      if (outcome.usage) quota.note(outcome.usage);
+      if (outcome.usage) quota.update(outcome.usage);
       if (outcome.failure === 'forbidden') refused?.();
     } else if (outcome.kind === 'awaiting-choice') {
       entry.upload = { ...upload, confirmedSha256: outcome.sha256 };
     } else if (outcome.kind === 'done') {
-      if (upload.replace) await forget(upload.replace.id);
-      else quota.grow(entry.view.byteSize ?? 0);
+      if (upload.replace) await clearCachedCopies(upload.replace.id);
+      else quota.addUsed(entry.view.byteSize ?? 0);
     }
-    // What the server has already may still be new here: the answer to an earlier try was lost.
+    // A skipped file may be new to the page, if the response to an earlier attempt was lost.
     if (outcome.kind === 'done' || outcome.kind === 'skipped') uploaded();
     return outcome;
   }
 
-  /** How the person sees the end of a run. */
-  function endOf(entry: Entry, outcome: Exclude<UploadOutcome, { kind: 'unwanted' }>): Change {
+  /** Returns the final state of a row. */
+  function finalStateOf(
+    entry: Entry,
+    outcome: Exclude<UploadOutcome, { kind: 'unwanted' }>,
+  ): Change {
     if (outcome.kind === 'done') {
       return { status: 'done', ...(outcome.node && { name: outcome.node.name }) };
     }
@@ -240,13 +248,15 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     if (outcome.kind === 'awaiting-choice') {
       return { status: 'awaiting-choice', candidates: outcome.candidates };
     }
-    const beside = [...entries, ...direct].filter((other) => other !== entry && isRunning(other));
-    const reserved = beside.reduce((sum, { view }) => sum + (view.byteSize ?? 0), 0);
+    const others = [...entries, ...directEntries].filter(
+      (other) => other !== entry && isRunning(other),
+    );
+    const reserved = others.reduce((sum, { view }) => sum + (view.byteSize ?? 0), 0);
     return { status: 'failed', failure: outcome.failure, ...quota.limitsOf(outcome, reserved) };
   }
 
-  /** The upload has succeeded, whatever comes of this. */
-  async function forget(id: string): Promise<void> {
+  /** Never rejects, because the upload itself has succeeded. */
+  async function clearCachedCopies(id: string): Promise<void> {
     await options.replaced(id).catch((error: unknown) => {
       log(`[library] my-files replacement cache forget failed (${errorClassOf(error)})`);
     });
@@ -255,7 +265,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   return Object.freeze<MyFilesUploadQueue>({
     add(paths, parentId, { followLinks } = {}) {
       const namePolicy = interactiveNames ? 'ask' : undefined;
-      return list(
+      return addRows(
         paths.map((source) => {
           const name = normalizedBaseName(source);
           return createEntry({ source, followLinks, name, parentId, namePolicy });
@@ -264,15 +274,15 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     },
     replace(source, { kind, id, sha256, name, parentId }) {
       if (kind !== 'file' || !sha256) return 0;
-      return list([createEntry({ source, name, parentId, replace: { id, sha256 } })]);
+      return addRows([createEntry({ source, name, parentId, replace: { id, sha256 } })]);
     },
     reject(names, parentId, failure) {
       const state = { status: 'failed', failure } as const;
-      list(names.map((name) => createEntry({ source: '', name, parentId }, state)));
+      addRows(names.map((name) => createEntry({ source: '', name, parentId }, state)));
     },
     rejectFolder(name, parentId, failure, retryFolder) {
       const entry = createEntry({ source: '', name, parentId }, { status: 'failed', failure });
-      list([{ ...entry, retryFolder }]);
+      addRows([{ ...entry, retryFolder }]);
     },
 
     choose(id, action, candidateId) {
@@ -298,9 +308,9 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (upload.source === '' && !retryFolder) return false;
       endPause();
       if (retryFolder) {
-        show(entry, { status: 'preparing' });
+        updateRow(entry, { status: 'preparing' });
         void retryFolder().finally(() => remove(entry));
-        pump();
+        startWaiting();
         return true;
       }
       if (!upload.namePolicy) return queueAgain(entry, upload);
@@ -309,11 +319,11 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     },
     dismiss(id) {
       const entry = find(id);
-      if (entry && ENDED.includes(entry.view.status)) remove(entry);
+      if (entry && DISMISSIBLE.includes(entry.view.status)) remove(entry);
     },
 
     snapshot,
-    noteUsage: quota.note,
+    noteUsage: quota.update,
     uploadFile: (
       source,
       parentId,
@@ -324,8 +334,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       uploadDirect({ source, parentId, ...options }, signal),
 
     discard() {
-      quota.forget();
-      turnOf = onePerKey(createQueue);
+      quota.reset();
+      queueFor = onePerKey(createQueue);
       discarded.abort();
       discarded = new AbortController();
       endPause();

@@ -5,13 +5,13 @@ import type { UploadOutcome } from './upload-responses.ts';
 type Refusal = Extract<UploadOutcome, { readonly kind: 'failed' }>;
 type Limits = Pick<UploadEntryView, 'remainingBytes' | 'usedBytes' | 'quotaBytes' | 'maxFileBytes'>;
 
-/** What the space still takes, as far as the server has told it and uploads have changed it since. */
+/** Size limits of a file space: the server's latest figures, plus the uploads since then. */
 export interface Quota {
   maxFileBytes(): number;
-  note(usage: MyFilesUsage): void;
-  grow(byteSize: number): void;
-  forget(): void;
-  /** What a person is told of the limit that an upload has met, beside others that are under way. */
+  update(usage: MyFilesUsage): void;
+  addUsed(byteSize: number): void;
+  reset(): void;
+  /** Returns the limits to show for a failed upload. `reservedBytes` is the size of running uploads. */
   limitsOf(refusal: Refusal, reservedBytes: number): Limits;
 }
 
@@ -19,17 +19,18 @@ export function createQuota(): Quota {
   let usage: MyFilesUsage | undefined;
   return {
     maxFileBytes: () => maxFileBytesOf(usage),
-    note(latest) {
+    update(latest) {
       usage = latest;
     },
-    grow(byteSize) {
+    addUsed(byteSize) {
       if (usage) usage = { ...usage, usedBytes: usage.usedBytes + byteSize };
     },
-    forget() {
+    reset() {
       usage = undefined;
     },
-    limitsOf({ failure, maxFileBytes: told }, reservedBytes) {
-      if (failure === 'file-too-large') return { maxFileBytes: told || maxFileBytesOf(usage) };
+    limitsOf({ failure, maxFileBytes: responseLimit }, reservedBytes) {
+      if (failure === 'file-too-large')
+        return { maxFileBytes: responseLimit || maxFileBytesOf(usage) };
       if (failure !== 'quota-exceeded' || !usage) return {};
       const { usedBytes, quotaBytes } = usage;
       const remainingBytes = Math.max(0, quotaBytes - usedBytes - reservedBytes);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import type { FetchOptions } from '../../platform/index.ts';
-import { netStoragePut, store } from './storage-put.ts';
+import { netStoragePut, putToStorage } from './storage-put.ts';
 
 const ADDRESS = {
   url: 'https://storage.test/f1',
@@ -10,21 +10,21 @@ const ADDRESS = {
 };
 const BODY = Buffer.from('sixsix');
 
-/** A storage that answers when the test says so. */
+/** Requests stay open until the test responds. */
 function startStorage(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'setInterval'] });
   const requests: FetchOptions[] = [];
-  const answer = Promise.withResolvers<Response>();
+  const response = Promise.withResolvers<Response>();
   const put = netStoragePut(async (_url, options = {}) => {
     requests.push(options);
-    options.signal?.addEventListener('abort', () => answer.reject(options.signal?.reason));
-    return answer.promise;
+    options.signal?.addEventListener('abort', () => response.reject(options.signal?.reason));
+    return response.promise;
   });
-  return { put, requests, answer: answer.resolve };
+  return { put, requests, response: response.resolve };
 }
 
-test('the bytes go as they were signed, tell how far they are, and bring the start of the answer', async (t) => {
-  const { put, requests, answer } = startStorage(t);
+test('sends the signed headers, reports progress, and returns the start of the response', async (t) => {
+  const { put, requests, response } = startStorage(t);
   const sent: number[] = [];
   const request = { ...ADDRESS, body: BODY, signal: new AbortController().signal };
   const onProgress = (bytes: number) => void sent.push(bytes);
@@ -38,7 +38,7 @@ test('the bytes go as they were signed, tell how far they are, and bring the sta
   t.mock.timers.tick(250);
   requests[0]?.onSent?.(4);
   t.mock.timers.tick(250);
-  answer(new Response('x'.repeat(10_000), { status: 403 }));
+  response(new Response('x'.repeat(10_000), { status: 403 }));
   assert.deepEqual(await putting, { status: 403, body: 'x'.repeat(4096) });
   t.mock.timers.tick(1000);
   assert.deepEqual(sent, [0, 4, 6]);
@@ -47,11 +47,11 @@ test('the bytes go as they were signed, tell how far they are, and bring the sta
   assert.equal(body, BODY);
 });
 
-test('bytes of which none leaves for a minute are given up, and slow ones are not', async (t) => {
+test('ends an upload that stalls for a minute, but not a slow one', async (t) => {
   const { put, requests } = startStorage(t);
   let end: unknown;
   const { signal } = new AbortController();
-  void store(put, { ...ADDRESS, body: BODY, signal, onProgress() {} }).then((stored) => {
+  void putToStorage(put, { ...ADDRESS, body: BODY, signal, onProgress() {} }).then((stored) => {
     end = stored;
   });
   for (const bytes of [1, 2, 3]) {

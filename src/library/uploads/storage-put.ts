@@ -1,24 +1,24 @@
 import { withTimeout } from '../../common/with-timeout.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
 
-/** So much of the answer is kept: the start of a failure names it. */
+/** Number of characters to keep of a response. An error code is at its start. */
 const ANSWER_LIMIT = 4096;
 const PROGRESS_POLL_MS = 250;
 const STALL_MS = 60_000;
 
-/** Brings bytes to an address in the object storage. Any answer is one; judging it is the caller's. */
+/** Sends bytes to an address of the storage server. Resolves with the response whatever its status. */
 export type StoragePut = (
   request: StoragePutRequest,
 ) => Promise<{ readonly status: number; readonly body: string }>;
 
 export interface StoragePutRequest {
   readonly url: string;
-  /** As they were signed. */
+  /** Headers from the app server. The address is only valid together with them. */
   readonly headers: Readonly<Record<string, string>>;
   readonly body: Uint8Array;
-  /** The only limit in time. */
+  /** There is no other timeout. */
   readonly signal: AbortSignal;
-  /** Told at a steady pace how many bytes are on their way. */
+  /** Called at regular intervals with the number of sent bytes. */
   readonly onProgress: (sentBytes: number) => void;
 }
 
@@ -42,11 +42,11 @@ export function netStoragePut(fetch: NetworkFetch): StoragePut {
       },
     }).finally(() => clearInterval(reports));
     onProgress(body.length);
-    return { status: response.status, body: await startOf(response) };
+    return { status: response.status, body: await readStart(response) };
   };
 }
 
-async function startOf({ body }: Response): Promise<string> {
+async function readStart({ body }: Response): Promise<string> {
   const kept: Uint8Array[] = [];
   let size = 0;
   for await (const piece of body ?? []) {
@@ -56,31 +56,34 @@ async function startOf({ body }: Response): Promise<string> {
   return Buffer.concat(kept).toString().slice(0, ANSWER_LIMIT);
 }
 
-/** The status is that of a storage that refused. */
-type Stored =
+/** `status` is set if the storage server refused the content. */
+type PutResult =
   | { readonly kind: 'stored' }
   | { readonly kind: 'offline' | 'storage-unavailable'; readonly status?: number };
 
-/** Goes on for as long as bytes leave. */
-export async function store(put: StoragePut, request: StoragePutRequest): Promise<Stored> {
+/** Sends bytes to the storage server. Fails if no byte was sent for a minute. */
+export async function putToStorage(
+  put: StoragePut,
+  request: StoragePutRequest,
+): Promise<PutResult> {
   const { body, signal, onProgress } = request;
   const limit = { milliseconds: STALL_MS, exceeded: () => new Error('It stalls.'), signal };
-  let most = 0;
-  const answer = await withTimeout(limit, (end, restartTimeout) =>
+  let mostSent = 0;
+  const stored = await withTimeout(limit, (timeoutSignal, restartTimeout) =>
     put({
       ...request,
-      signal: end,
+      signal: timeoutSignal,
       onProgress(sent) {
-        if (sent <= most) return;
-        most = sent;
+        if (sent <= mostSent) return;
+        mostSent = sent;
         restartTimeout();
         onProgress(Math.min(sent, body.length));
       },
     }),
   ).catch(() => undefined);
-  if (!answer) return { kind: 'offline' };
-  const { status, body: text } = answer;
-  const isThere = status === 409 && text.includes('<Code>FileAlreadyExists</Code>');
-  if (isThere || (status >= 200 && status < 300)) return { kind: 'stored' };
+  if (!stored) return { kind: 'offline' };
+  const { status, body: text } = stored;
+  const isStoredAlready = status === 409 && text.includes('<Code>FileAlreadyExists</Code>');
+  if (isStoredAlready || (status >= 200 && status < 300)) return { kind: 'stored' };
   return { kind: 'storage-unavailable', status };
 }

@@ -5,43 +5,43 @@ import type { MyFilesCallAnswer } from '../contracts.ts';
 import type { MyFileNode, MyFilesUsage, UploadChoiceCandidate, UploadFailure } from '../records.ts';
 import { myFileNodeOf, myFilesUsageOf } from '../spaces/parse-listing.ts';
 
-/** What one upload came to. */
+/** How an upload has ended. */
 export type UploadOutcome =
-  /** The file is saved, whether or not the server's record of it can be read. */
+  /** The file was saved. `node` is null if the server's response is invalid. */
   | { readonly kind: 'done'; readonly node: MyFileNode | null }
-  /** The server has that very file. */
+  /** The server already has a file with this content. */
   | { readonly kind: 'skipped'; readonly existing: MyFileNode | null }
   | {
       readonly kind: 'awaiting-choice';
       readonly candidates: readonly UploadChoiceCandidate[];
-      /** Of the content that the question is about. */
+      /** Hash of the content that the user is asked about. */
       readonly sha256: string;
     }
   | {
       readonly kind: 'failed';
       readonly failure: UploadFailure;
-      /** With "quota-exceeded", when the server told it. */
+      /** Only with "quota-exceeded", if the server sent it. */
       readonly usage?: MyFilesUsage | undefined;
-      /** With "file-too-large", when the server told it. */
+      /** Only with "file-too-large", if the server sent it. */
       readonly maxFileBytes?: number | undefined;
     }
-  /** It was called off, or somebody else is signed in. */
+  /** The upload was cancelled, or the user has changed. */
   | { readonly kind: 'unwanted' };
 
-/** An address in the object storage that takes one file. */
+/** Address of the storage server for one upload. */
 export interface PresignedUpload {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
-  /** In milliseconds since 1970; nothing when the server does not tell it. */
+  /** In milliseconds since 1970. Undefined if the server did not send it. */
   readonly expiresAt: number | undefined;
 }
 
-/** A file that is begun and not complete. */
+/** Parses the record of a file whose upload is not complete. */
 export function myFileNodeOfPending(value: unknown): MyFileNode | undefined {
   return isRecord(value) ? myFileNodeOf({ ...value, status: 'active' }) : undefined;
 }
 
-/** Nothing for an address that would not take these bytes in one PUT. */
+/** Parses an upload address. Returns undefined if it is not for a PUT of this size. */
 export function presignedOf(
   value: unknown,
   byteSize: number,
@@ -51,11 +51,14 @@ export function presignedOf(
   const { url, method = 'PUT', headers, expiresAt } = value;
   const address = parseWebAddress(url, appOrigin);
   if (!address || method !== 'PUT' || !isTextRecord(headers)) return undefined;
-  const named = new Map(
+  const headersByName = new Map(
     Object.entries(headers).map(([name, text]) => [name.toLowerCase(), text] as const),
   );
   const length = String(byteSize);
-  if (!named.get('content-type') || (named.get('content-length') ?? length) !== length) {
+  if (
+    !headersByName.get('content-type') ||
+    (headersByName.get('content-length') ?? length) !== length
+  ) {
     return undefined;
   }
   const expiry = isText(expiresAt) ? Date.parse(expiresAt) : Number.NaN;
@@ -66,12 +69,12 @@ function isTextRecord(value: unknown): value is Readonly<Record<string, string>>
   return isRecord(value) && Object.values(value).every(isText);
 }
 
-/** The files that an upload may update. What cannot be read is passed over. */
-export function candidatesOf(value: unknown): readonly UploadChoiceCandidate[] {
-  return Array.isArray(value) ? value.flatMap(candidateOf) : [];
+/** Parses the files that an upload can replace. Leaves out invalid ones. */
+export function parseCandidates(value: unknown): readonly UploadChoiceCandidate[] {
+  return Array.isArray(value) ? value.flatMap(parseCandidate) : [];
 }
 
-function candidateOf(value: unknown): readonly UploadChoiceCandidate[] {
+function parseCandidate(value: unknown): readonly UploadChoiceCandidate[] {
   if (!isRecord(value)) return [];
   const { id, name, sha256, state, deletedAt } = value;
   if (!isText(id) || !isText(name) || !isSha256(sha256)) return [];
@@ -80,11 +83,11 @@ function candidateOf(value: unknown): readonly UploadChoiceCandidate[] {
   return isKnown ? [{ id, name, sha256, state, ...deletion }] : [];
 }
 
-/** What a refusal to begin or to complete an upload means. */
+/** Returns the outcome for a failed request to begin or complete an upload. */
 export function outcomeOfRefusal(
-  answer: Exclude<MyFilesCallAnswer, { readonly kind: 'ok' }>,
+  response: Exclude<MyFilesCallAnswer, { readonly kind: 'ok' }>,
 ): UploadOutcome {
-  const { kind, body } = answer;
+  const { kind, body } = response;
   if (kind === 'duplicate-file') {
     return { kind: 'skipped', existing: myFileNodeOf(body?.existing) ?? null };
   }

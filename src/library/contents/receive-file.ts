@@ -11,28 +11,28 @@ import type { ContentFailure } from '../records.ts';
 
 const STALL_MS = 60_000;
 
-interface Arrival {
+interface ReceiveOptions {
   readonly fetch: NetworkFetch;
-  /** In the object storage. It opens the file to everybody, and so is never logged. */
+  /** Address of the storage server. Anyone who knows it can read the file, so it must not be logged. */
   readonly address: string;
   readonly file: FileVersion;
-  /** A new one, with the folder that it is in. */
+  /** Path of a new file. Its folder is created if necessary. */
   readonly path: string;
   readonly signal: AbortSignal;
   readonly log: Log;
 }
 
 /**
- * Brings the content of a file to a new place on the disk, piece by piece, and checks it there. When
- * this settles, nothing writes any more; what has come of a failed one is left to the caller.
+ * Downloads a file to the disk and checks its content. Never rejects. When it resolves, nothing writes any
+ * more. The caller deletes an incomplete file.
  */
-export async function receive(arrival: Arrival): Promise<'ok' | ContentFailure> {
-  const { file, path, signal, log } = arrival;
+export async function receiveFile(options: ReceiveOptions): Promise<'ok' | ContentFailure> {
+  const { file, path, signal, log } = options;
   const exceeded = () => new DOMException('Nothing came for too long.', 'TimeoutError');
   const limit = { milliseconds: STALL_MS, exceeded, signal };
   let transferred: Promise<'ok' | ContentFailure> = Promise.resolve('offline');
-  await withTimeout(limit, (end, restartTimeout) => {
-    transferred = transfer({ ...arrival, signal: end }, restartTimeout);
+  await withTimeout(limit, (timeoutSignal, restartTimeout) => {
+    transferred = transfer({ ...options, signal: timeoutSignal }, restartTimeout);
     return transferred;
   }).catch(() => undefined);
   const result = await transferred;
@@ -42,7 +42,7 @@ export async function receive(arrival: Arrival): Promise<'ok' | ContentFailure> 
 }
 
 async function transfer(
-  { fetch, address, file: { byteSize }, path, signal, log }: Arrival,
+  { fetch, address, file: { byteSize }, path, signal, log }: ReceiveOptions,
   restartTimeout: () => void,
 ): Promise<'ok' | ContentFailure> {
   let response: Response;
@@ -52,15 +52,15 @@ async function transfer(
     log(`download did not reach storage (${errorClassOf(error)})`);
     return 'offline';
   }
-  const leave = () => response.body?.cancel().catch(() => undefined);
+  const discardResponse = () => response.body?.cancel().catch(() => undefined);
   if (!response.ok) {
     log(`download refused by storage (${response.status})`);
-    await leave();
+    await discardResponse();
     return 'storage-unavailable';
   }
   const declared = response.headers.get('content-length');
   if (declared !== null && Number(declared) !== byteSize) {
-    await leave();
+    await discardResponse();
     return 'download-incomplete';
   }
   let copy: FileHandle;
@@ -69,7 +69,7 @@ async function transfer(
     copy = await open(path, 'wx');
   } catch (error) {
     log(`cache not writable (${errorClassOf(error)})`);
-    await leave();
+    await discardResponse();
     return 'write-failed';
   }
   const body = await saveBody(response, copy, byteSize, restartTimeout).finally(() => copy.close());

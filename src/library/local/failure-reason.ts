@@ -11,21 +11,21 @@ const REASON_OF_CODE: ReadonlyMap<string, LibraryFailureReason> = new Map([
   ['EPERM', 'permission'],
 ]);
 
-/** What the tools of each system say, since they have no codes. The first that fits counts. */
-const REASON_OF_WORDS: readonly (readonly [words: RegExp, reason: LibraryFailureReason])[] = [
+/** Messages of the operating systems' tools, which have no error codes. The first match counts. */
+const REASON_OF_MESSAGE: readonly (readonly [words: RegExp, reason: LibraryFailureReason])[] = [
   [/being used by another process|in use|sharing violation|busy/i, 'busy'],
   [/permission|access is denied|not permitted/i, 'permission'],
   [/no such file|cannot find|does not exist|doesn.t exist|couldn.t be found/i, 'missing'],
 ];
 
-/** Of an error, or of the words of a tool. */
+/** Returns the reason for an error or an error message. */
 export function libraryFailureReasonOf(error: unknown): LibraryFailureReason {
   const known = REASON_OF_CODE.get(errorCode(error) ?? '');
   const words = describeError(error);
-  return known ?? REASON_OF_WORDS.find(([pattern]) => pattern.test(words))?.[1] ?? 'failed';
+  return known ?? REASON_OF_MESSAGE.find(([pattern]) => pattern.test(words))?.[1] ?? 'failed';
 }
 
-/** Why the bytes of a file are not to be had. */
+/** Returns why a file could not be read. */
 export function readFailureOf(content: Exclude<FileContent, { readonly kind: 'read' }>): {
   readonly reason: LibraryFailureReason;
   readonly message?: string;
