@@ -394,6 +394,34 @@ test('uploads arrive once, or the user sees why not', async (t) => {
     },
   );
 
+  await t.test(
+    'the user is told if a colleague replaces the same file at the same moment',
+    async () => {
+      const { id, sha256 = '' } = await team.save('shared.txt', 'first');
+      desktop.choose('pick-file', report);
+      storage.play('upload-slow', 1);
+      const puts = () => storage.requests.filter(({ method }) => method === 'PUT').length;
+      const before = puts();
+      await user.evaluate(`ravkTeamSpace.replacePick('${id}', '${sha256}')`);
+      await eventually(() => puts() > before);
+      const theirs = Buffer.from('by a colleague');
+      const { body } = team.beginUpload({
+        name: 'shared.txt',
+        byteSize: theirs.length,
+        sha256: hash('sha256', theirs),
+        mimeType: 'text/plain',
+        replaceTargetId: id,
+        replaceExpectedSha256: sha256,
+      });
+      await fetch(Object(body).upload.url, { method: 'PUT', body: theirs });
+      await team.completeUpload(id);
+      const isRunning = async () =>
+        /^(uploading|completing)$/.test((await states('ravkTeamSpace')).at(-1) ?? '');
+      await until('the end of the upload', async () => !(await isRunning()));
+      assert.equal((await states('ravkTeamSpace')).at(-1), 'replace-conflict');
+    },
+  );
+
   await t.test('a link among the files of the agent is not uploaded', async () => {
     const link = join(directory, 'harness', 'outputs', 'summary.txt');
     mkdirSync(dirname(link), { recursive: true });

@@ -60,7 +60,10 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       const target = await pickSaveLocation(found.value.name);
       if (target === undefined) return { kind: 'cancelled' };
       await withTimeout(
-        { milliseconds: NEWER_VERSION_MS, exceeded: () => new Error('No listing came.') },
+        {
+          milliseconds: NEWER_VERSION_MS,
+          exceeded: () => new Error('The listing takes too long.'),
+        },
         () => listed,
       ).catch(() => undefined);
       const latest = await find(id);

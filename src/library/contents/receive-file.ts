@@ -28,7 +28,7 @@ interface ReceiveOptions {
  */
 export async function receiveFile(options: ReceiveOptions): Promise<'ok' | ContentFailure> {
   const { file, path, signal, log } = options;
-  const exceeded = () => new DOMException('Nothing came for too long.', 'TimeoutError');
+  const exceeded = () => new DOMException('The download has stalled.', 'TimeoutError');
   const limit = { milliseconds: STALL_MS, exceeded, signal };
   let transferred: Promise<'ok' | ContentFailure> = Promise.resolve('offline');
   await withTimeout(limit, (timeoutSignal, restartTimeout) => {

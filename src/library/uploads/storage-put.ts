@@ -67,7 +67,11 @@ export async function putToStorage(
   request: StoragePutRequest,
 ): Promise<PutResult> {
   const { body, signal, onProgress } = request;
-  const limit = { milliseconds: STALL_MS, exceeded: () => new Error('It stalls.'), signal };
+  const limit = {
+    milliseconds: STALL_MS,
+    exceeded: () => new Error('The upload has stalled.'),
+    signal,
+  };
   let mostSent = 0;
   const stored = await withTimeout(limit, (timeoutSignal, restartTimeout) =>
     put({
