@@ -16,10 +16,10 @@ type Parent = string | null;
 
 /** Creates the page requests of a file space, which are the same for My Files and Team Space. */
 function fileSpace(space: 'my-files' | 'team-space') {
-  const ask = <Arguments extends readonly unknown[], Answer>(
+  const ask = <Arguments extends readonly unknown[], Result>(
     action: string,
     count: ArgumentCount<Arguments>,
-  ) => pageRequest<Arguments, Answer>(`library:${space}:${action}`, 'main-window', count);
+  ) => pageRequest<Arguments, Result>(`library:${space}:${action}`, 'main-window', count);
   return Object.freeze({
     requests: Object.freeze({
       list: ask<[], MyFilesListResult>('list', 0),

@@ -120,9 +120,9 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
       return path;
     },
     async findReplaceTarget(id) {
-      const answer = await service.list();
-      if (answer.kind !== 'live') return { kind: answer.kind };
-      const { nodes, canWrite } = answer.listing;
+      const result = await service.list();
+      if (result.kind !== 'live') return { kind: result.kind };
+      const { nodes, canWrite } = result.listing;
       if (isShared && !canWrite) return { kind: 'forbidden' };
       return { kind: 'ok', value: nodes.find((node) => node.id === id) };
     },

@@ -137,10 +137,10 @@ test('gives each sign-in its own scope', () => {
     signInAs(next);
     scopes.push(scope());
   }
-  const [first, same, nobody, again] = scopes;
+  const [first, same, signedOut, again] = scopes;
   assert.ok(first);
   assert.equal(same, first);
-  assert.equal(nobody, undefined);
+  assert.equal(signedOut, undefined);
   assert.ok(again && again !== first);
 });
 

@@ -41,7 +41,7 @@ test('deletes the copy after a failed download', async (t) => {
     new ReadableStream({
       pull: (body) => body.error(new Error('reset')),
     });
-  const cases: readonly (readonly [expected: string, answer: () => Response, url?: string])[] = [
+  const cases: readonly (readonly [expected: string, respond: () => Response, url?: string])[] = [
     ['download-incomplete', () => new Response('plans')],
     ['download-incomplete', () => new Response('pla')],
     ['download-incomplete', () => new Response('plot')],
@@ -116,17 +116,17 @@ test('deletes the copies that were not used for the longest time, and incomplete
     await truncate(path, size);
     await utimes(path, usedAt, usedAt);
   };
-  await place('somebody', 'oldest', GIBIBYTE / 2, 1000);
+  await place('colleague', 'oldest', GIBIBYTE / 2, 1000);
   await place(mine.slice(directory.length), 'older', GIBIBYTE / 2 - 4, 2000);
-  await place('somebody', 'newer', 8, 3000);
-  await place('somebody', 'half.0123.part', GIBIBYTE, 1);
+  await place('colleague', 'newer', 8, 3000);
+  await place('colleague', 'half.0123.part', GIBIBYTE, 1);
   const { cache, copies } = start(t, { directory });
   assert.equal((await cache.ensure(PLAN)).kind, 'ok');
   assert.deepEqual(copies(), [cacheName(PLAN), 'newer', 'older'].sort());
 
   // A file that exceeds the limit on its own is kept alone.
-  await place('somebody', 'film', 1.5 * GIBIBYTE, 4000);
-  await evictCopies(directory, join(directory, 'somebody', 'film'), assert.fail);
+  await place('colleague', 'film', 1.5 * GIBIBYTE, 4000);
+  await evictCopies(directory, join(directory, 'colleague', 'film'), assert.fail);
   assert.deepEqual(copies(), ['film']);
 });
 

@@ -95,9 +95,9 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   }
 
   async function addressOf(id: string): Promise<MyFilesResult<string>> {
-    const answer = await client.call('GET', [id, 'download']);
-    if (answer.kind !== 'ok') return { kind: answer.kind };
-    const { url } = answer.value.body;
+    const response = await client.call('GET', [id, 'download']);
+    if (response.kind !== 'ok') return { kind: response.kind };
+    const { url } = response.value.body;
     const address = parseWebAddress(url, appOrigin);
     return address ? { kind: 'ok', value: address.href } : { kind: 'failed' };
   }

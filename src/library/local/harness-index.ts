@@ -19,15 +19,15 @@ export function createHarnessLibraryIndex(
   const route = `/api/desktop-library.${list}`;
 
   return async (paths) => {
-    const asked = new Set(paths.filter(isNormalizedPath));
-    if (asked.size === 0) return asked;
-    const response = await post(route, { paths: [...asked] });
+    const requested = new Set(paths.filter(isNormalizedPath));
+    if (requested.size === 0) return requested;
+    const response = await post(route, { paths: [...requested] });
     if (!response.ok) {
       await response.body?.cancel().catch(() => {});
       throw new Error(`Harness ${route} answered HTTP ${response.status}`);
     }
     const listed = parseJsonObject(await response.text())?.paths;
     if (!Array.isArray(listed)) throw new Error(`Harness ${route} answered an unexpected shape`);
-    return asked.intersection(new Set(listed));
+    return requested.intersection(new Set(listed));
   };
 }

@@ -108,7 +108,7 @@ test('a failure is determined by the status, then by the error code', async () =
   }
   const { myFiles, requests, leaveWorkspace } = server([401], [401]);
   assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
-  assert.deepEqual(await myFiles.list(), { kind: 'offline' }, 'nobody answers');
+  assert.deepEqual(await myFiles.list(), { kind: 'offline' }, 'no response');
   const { signal, ...owner } = myFiles.owner() ?? assert.fail();
   assert.deepEqual(owner, { slug: 'juniper', userId: 'mei' });
   leaveWorkspace();

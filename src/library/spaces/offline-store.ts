@@ -130,11 +130,11 @@ function* serializeInParts(
 }
 
 /** Returns false if the user is unknown. */
-function isOwnedBy({ owner }: Readonly<Record<string, unknown>>, asked: MyFilesOwner): boolean {
+function isOwnedBy({ owner }: Readonly<Record<string, unknown>>, expected: MyFilesOwner): boolean {
   return (
     isRecord(owner) &&
-    asked.userId !== undefined &&
-    owner.slug === asked.slug &&
-    owner.userId === asked.userId
+    expected.userId !== undefined &&
+    owner.slug === expected.slug &&
+    owner.userId === expected.userId
   );
 }

@@ -123,7 +123,7 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
       if (former === undefined || former?.signal !== owner?.signal) {
         clearing = clearFormerOwner(owner, former === undefined);
       } else if (former?.userId !== owner?.userId) {
-        // After sign-in, the server may name the user only later. The files are still theirs.
+        // After sign-in, the server may name the user only later. The owner of the files is still the same.
         push({ reason: 'changed' });
       }
       return clearing;

@@ -126,7 +126,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   function addRows(added: readonly Entry[]): number {
     entries = [...entries, ...added];
     if (added.length > 0) changed();
-    startWaiting();
+    startQueued();
     return added.length;
   }
 
@@ -138,7 +138,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   function queueAgain(entry: Entry, upload: FileUpload): true {
     entry.upload = upload;
     updateRow(entry, { status: 'queued', sentBytes: 0 });
-    startWaiting();
+    startQueued();
     return true;
   }
 
@@ -161,7 +161,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     }
     if (signal.aborted) return;
     endPause();
-    startWaiting();
+    startQueued();
   }
 
   function endPause(): void {
@@ -169,15 +169,15 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     pause = undefined;
   }
 
-  function startWaiting(): void {
+  function startQueued(): void {
     if (pause) return;
     const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
     const free = DEFAULT_CONCURRENCY - running.length;
     const waiting = entries.filter(({ view }) => view.status === 'queued');
-    for (const entry of waiting.slice(0, free)) void runListed(entry);
+    for (const entry of waiting.slice(0, free)) void runQueued(entry);
   }
 
-  async function runListed(entry: Entry): Promise<void> {
+  async function runQueued(entry: Entry): Promise<void> {
     const outcome = await run(entry, discarded.signal, 'my-files');
     if (!entries.includes(entry)) return;
     if (outcome.kind === 'unwanted') remove(entry);
@@ -187,7 +187,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (outcome.failure === 'offline') void pauseUntilOnline();
     }
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
-    startWaiting();
+    startQueued();
   }
 
   async function uploadDirect(
@@ -310,7 +310,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (retryFolder) {
         updateRow(entry, { status: 'preparing' });
         void retryFolder().finally(() => remove(entry));
-        startWaiting();
+        startQueued();
         return true;
       }
       if (!upload.namePolicy) return queueAgain(entry, upload);
