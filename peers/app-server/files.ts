@@ -70,6 +70,11 @@ const SCENARIOS = {
     on: COMPLETE,
     response: disconnected,
   },
+  'folder-lost': {
+    about: 'a folder is created, but the response never arrives',
+    on: CREATE_FOLDER,
+    response: disconnected,
+  },
   'upload-incomplete': {
     about: 'the content of an upload is not found',
     on: COMPLETE,

@@ -190,7 +190,7 @@ export async function runFileUpload(
       return { node };
     }
     if (response.kind === 'upload-incomplete') return undefined;
-    // These come from a gateway as well, after the server has saved the file. Deleting would lose it.
+    // A gateway can fail like this after the server has saved the file. Deleting would lose it.
     const isRefusal = response.kind !== 'failed' && response.kind !== 'offline';
     if (isRefusal) await release(file.id, response.kind);
     throw new Stopped(outcomeOfRefusal(response));
