@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { serveForTest } from '../peers/common/listen.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 
-test('what the interface stores outlives the port on which it is served', async (t) => {
+test("keeps the data of the agent's page when its port changes", async (t) => {
   const { user, start, quit } = await startSignedInApp(t);
   const port = await user.evaluate(`
     localStorage.setItem('__proto__', '1');

@@ -6,7 +6,7 @@ import { serveForTest } from '../peers/common/listen.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('whatever leads out of the harness page opens in the system browser, without powers in the app', async (t) => {
+test("opens external links of the agent's page in the system browser", async (t) => {
   const { user, desktop, startAgain } = await startSignedInApp(t);
   const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
   const asked: (string | undefined)[] = [];
@@ -36,16 +36,16 @@ test('whatever leads out of the harness page opens in the system browser, withou
     onmessage = ({ data }) => resolve(data);
     document.body.innerHTML = '<iframe src="${site}/frame"></iframe>';
   })`);
-  // What the system browser opens is not ours to ask for first, with the harness's cookie.
+  // The app must not request the address itself, because it would send the harness's cookie.
   assert.deepEqual(asked, ['/frame']);
   assert.deepEqual([await user.evaluate(`${powers}.length > 0`), found], [true, []]);
 
-  // Nothing is left of the agent's page, and starting the app again is what people try then.
+  // The agent's page is gone, and users start the app again then.
   await startAgain();
   await user.sees('新对话');
 });
 
-test('what the harness page opens of its own gets a plain window, which ends with its harness', async (t) => {
+test("opens the agent's own pages in plain windows, and closes them with the harness", async (t) => {
   const { user, desktop, directory, launch } = await startSignedInApp(t);
   const [port] = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8').split('\n');
   const isOpen = async () => {
@@ -54,7 +54,7 @@ test('what the harness page opens of its own gets a plain window, which ends wit
   };
   await user.evaluate('open("/?side"); undefined');
   await until('the second window', isOpen);
-  // The person reads the latest window.
+  // The simulated user reads the latest window.
   await user.sees('新对话');
   assert.equal(await user.evaluate('typeof ravkDesktop'), 'undefined');
   process.kill(launch().processId, 'SIGKILL');
@@ -62,7 +62,7 @@ test('what the harness page opens of its own gets a plain window, which ends wit
   assert.deepEqual(desktop.calls, []);
 });
 
-test('a file that the harness page offers is saved where the person says', async (t) => {
+test("saves a file of the agent's page where the user wants it", async (t) => {
   const { user, desktop, directory } = await startSignedInApp(t);
   const path = join(directory, 'notes.txt');
   desktop.choose('pick-save-path', path);
@@ -78,7 +78,7 @@ test('a file that the harness page offers is saved where the person says', async
   await user.sees('文件没有保存');
   await user.clicks('好');
 
-  // A link to a file that the browser can show opens a window of its own; there it can be saved too.
+  // A file that the browser can show opens in a window of its own, where it can be saved, too.
   const link = (attributes: string) =>
     user.evaluate(`document.body.innerHTML = '<a href="/style.css" ${attributes}>file</a>'; 1`);
   await link('');

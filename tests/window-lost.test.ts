@@ -5,7 +5,7 @@ import { prepareApp } from './support/app.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('a lost browser comes back with the page that was shown', async (t) => {
+test('restores the window and its page after the browser has crashed', async (t) => {
   const app = await prepareApp(t);
   app.start();
   await app.user.clicks('登录');
@@ -18,7 +18,7 @@ test('a lost browser comes back with the page that was shown', async (t) => {
   await app.user.sees(SIGNED_IN_TEXT);
 });
 
-test('a harness that is ready while the browser is away gets its window, but not twice in a minute', async (t) => {
+test('opens the window for a harness that became ready without a browser, once per minute', async (t) => {
   const app = await startSignedInApp(t);
   const { user, launch, killBrowser } = app;
   const before = launch().token;

@@ -5,10 +5,10 @@ import { test } from 'node:test';
 import { prepareApp } from './support/app.ts';
 import { until } from './support/until.ts';
 
-test('the window opens where and how the person left it, unless nobody could find it there', async (t) => {
+test('restores the position and state of the window, unless it would be off the screen', async (t) => {
   const { user, directory, start, quit } = await prepareApp(t);
   const file = join(directory, 'window-state.json');
-  /** The page learns its window's place a moment after the window has it, and the app once it rests. */
+  /** The page learns the window's position late, and the app only after the window has stopped moving. */
   const standsAt = (place: RegExp) =>
     user.evaluate(`new Promise((resolve) => {
       const look = () => ${place}.test([screenX, screenY, outerWidth, outerHeight])
