@@ -76,7 +76,13 @@ test("leaves a guest's page with an endless script by every kind of navigation",
   const site = await siteOf(t);
   const guest = await browser.openFor(t).openGuest(OPEN);
   const devTools = await guest.openDevTools();
-  const hang = () => evaluate(devTools, 'setTimeout(() => { for (;;); }), 0');
+  /** Resolves when the script runs. Until then, the page could still respond. */
+  const hang = async () => {
+    const { length } = site.requests;
+    const script = "navigator.sendBeacon('/hanging'); for (;;);";
+    await evaluate(devTools, `setTimeout(() => { ${script} }), 0`);
+    await eventually(() => site.requests.length > length);
+  };
   await guest.load(`${site.origin}/first`);
   await guest.load(`${site.origin}/second`);
   await hang();

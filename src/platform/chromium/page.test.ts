@@ -99,12 +99,18 @@ test('does not replace a loading page when the user reloads', async (t) => {
 test('reloads and leaves a page with an endless script', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);
-  const hang = (before = "addEventListener('beforeunload', () => {})") =>
-    page.evaluate(`${before}; setTimeout(() => { for (;;); }); 0`);
+  const countRequests = (path: string) => site.requests.filter((one) => one === path).length;
+  /** Resolves when the script runs. Until then, the page could still respond. */
+  const hang = async (before = "addEventListener('beforeunload', () => {})") => {
+    const count = countRequests('/hanging');
+    await page.evaluate(`${before};
+      setTimeout(() => { navigator.sendBeacon('/hanging'); for (;;); }); 0`);
+    await eventually(() => countRequests('/hanging') > count);
+  };
   await page.load(`${site.origin}/hangs`);
   await hang();
   page.reload();
-  await eventually(() => site.requests.length === 2);
+  await eventually(() => countRequests('/hangs') === 2);
   await eventually(async () => (await user.text()) === '/hangs');
   await hang();
   page.reload();
