@@ -42,7 +42,7 @@ export function borrowKeyboardFocus(view: HTMLElement): boolean {
   return document.activeElement === view;
 }
 
-/** Ends the loan, and returns the element that must get the focus back. */
+/** Call after the agent's input. Returns the element that must get the focus back. */
 export function returnKeyboardFocus(): Element | null {
   const element = owner;
   owner = null;

@@ -53,8 +53,8 @@ export function createViewDialogs(
     box.style.pointerEvents !== 'none';
 
   // After `preventDefault`, a dialog waits for the process. If a web page is left meanwhile, the
-  // browser can crash. So this is only done for visible dialogs of web pages. The browser closes
-  // the others by itself, in the same way as the app would.
+  // browser can crash. So a dialog of a web page only waits if the user can see it. The browser closes
+  // all others by itself, in the same way as the app would.
   view.addEventListener('dialog', (event) => {
     const leaving = isNavigating || performance.now() < leavingUntil;
     if (isUntrusted && (leaving || !isVisible())) return;
