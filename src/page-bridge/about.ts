@@ -6,9 +6,11 @@ import { createElement, setText, toggleAttribute } from './closed-shadow-tree.ts
 import { createModal } from './modal.ts';
 import { appendOverPage } from './theme.ts';
 
-/** Which versions run, over the page. */
+/** Dialog above the page with the versions of the app and the harness. */
 export interface AboutDialog {
-  /** Once the page is there. What has come before is shown then. */
+  /**
+   * Adds the dialog to the page. Call when the document is ready. Shows what has arrived before.
+   */
   mountAbout(): void;
 }
 
@@ -17,7 +19,7 @@ export function createAboutDialog(
   options: { readonly productName: string; readonly checkForUpdates: () => void },
 ): AboutDialog {
   const { productName, checkForUpdates } = options;
-  /** While it is open. */
+  /** Content of the dialog while it is open. */
   let aboutInfo: AboutInfo | undefined;
 
   const title = createElement('h1');

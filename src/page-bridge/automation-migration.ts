@@ -2,7 +2,7 @@ import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord } from '../common/records.ts';
 import { type AutomationMigrationNotice, desktopRequests } from '../shell/channels.ts';
 
-/** The member `automationMigration` of the page global `ravkDesktop`. */
+/** Creates the member `automationMigration` of the page global `ravkDesktop`. */
 export function createAutomationMigrationBridge(channel: PageChannel) {
   return Object.freeze({
     async notice(): Promise<AutomationMigrationNotice> {

@@ -3,9 +3,9 @@ import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord, isText } from '../common/records.ts';
 import { desktopRequests } from '../shell/channels.ts';
 
-/** Failures come in groups, and are told together once it has been quiet for so long. */
+/** Failures often come in groups. They are reported together after this time without a new one. */
 const BOOT_FAILURE_SETTLE_MS = 400;
-/** What the agent's page writes when it cannot begin, whatever its language. */
+/** Text that the agent's page shows if it cannot start, in every language. */
 const BOOT_FAILURE_TITLE = 'Failed to load plugins';
 
 const PLUGIN_LOAD_ERRORS = [
@@ -13,15 +13,21 @@ const PLUGIN_LOAD_ERRORS = [
   /failed\s*to\s*import\s*loader\s*entry/i,
   /client-modules:.*missed\s*the\s*module\s*table/i,
 ];
-/** Errors begin with what they are. The rest may be as long as a page likes. */
+/** Only the start of an error is searched, because a page can create texts of any length. */
 const EXAMINED_LENGTH = 10_000;
 
 export interface BootFailureReport {
-  /** Once the document is there: looks at what the page says of itself until it has begun. */
+  /**
+   * Watches the page's text for a failure until its interface has started. Call when the document
+   * is ready.
+   */
   watchDocument(): void;
 }
 
-/** Tells the app, once, that the agent's page cannot begin. Hears the page's errors from now on. */
+/**
+ * Reports to the app, once, that the agent's page cannot start. Listens for the page's errors from
+ * now on.
+ */
 export function reportBootFailure(channel: PageChannel): BootFailureReport {
   const pending = new Set<string>();
   let reported = false;
@@ -92,7 +98,7 @@ function textOf(error: unknown): string {
   return [message, reason, isRecord(reason) && reason.message].find(isText) ?? '';
 }
 
-/** The page's own words, without what only separates them. */
+/** Returns the page's failure text without empty lines. */
 function readBootFailure(): string | undefined {
   const element = document.querySelector<HTMLElement>(START_SCREEN_SELECTOR);
   // biome-ignore lint/performance/useDomNodeTextContent: the lines are those that a person sees.

@@ -2,9 +2,10 @@ import palette from '../common/palette.css' with { type: 'text' };
 import overlay from './overlay.css' with { type: 'text' };
 
 /*
- * What the app draws over a page stands in closed trees, which neither the page's styles nor its scripts
- * reach. The scripts could still replace whatever a name leads to, and be handed the elements that way.
- * So each tree is built before they run, and what changes it later is taken here, now.
+ * The app's elements above a page are in closed shadow trees, which the page's styles and scripts
+ * cannot reach. But scripts can replace global functions, and would get the elements as arguments.
+ * So each tree is built before the page's scripts run, and the functions for later changes are
+ * saved here.
  */
 const setAttribute = methodOf(Element.prototype, 'setAttribute');
 const removeAttribute = methodOf(Element.prototype, 'removeAttribute');
@@ -18,16 +19,19 @@ export const closeDialog = methodOf(HTMLDialogElement.prototype, 'close');
 
 const hosts = new WeakSet<Element>();
 
-/** Whether the app draws in it, where nobody else can look: its box need not be what it covers. */
+/**
+ * Returns true if the element hosts a closed tree of the app. Its own box can be smaller than what
+ * the tree covers.
+ */
 export const hasClosedShadowTree = (element: Element): boolean => hosts.has(element);
 
 export interface ClosedShadowTree {
-  /** The element that the page sees. It stands in no page yet, and is hidden. */
+  /** Element that the page can see. It is hidden, and not in the page yet. */
   readonly host: HTMLElement;
   readonly root: ShadowRoot;
 }
 
-/** Only while the page begins. */
+/** Call only before the page's own scripts run. */
 export function createClosedShadowTree(
   id: string,
   css: string,
@@ -36,7 +40,7 @@ export function createClosedShadowTree(
   const host = createElement('div', { id, hidden: true });
   hosts.add(host);
   const root = host.attachShadow({ mode: 'closed' });
-  // A page's policy may forbid style elements, and has no say in these.
+  // The page's content security policy can forbid style elements, but not these style sheets.
   root.adoptedStyleSheets = [palette, overlay, css].map((text) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(text);
@@ -46,7 +50,7 @@ export function createClosedShadowTree(
   return { host, root };
 }
 
-/** Only while the page begins. */
+/** Call only before the page's own scripts run. */
 export function createElement<Name extends keyof HTMLElementTagNameMap>(
   name: Name,
   properties: Partial<HTMLElementTagNameMap[Name]> = {},
@@ -57,7 +61,7 @@ export function createElement<Name extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
-/** Only while the page begins. */
+/** Call only before the page's own scripts run. */
 export function createIcon(): SVGElement {
   const icon = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
   icon.setAttribute('viewBox', '0 0 20 20');
@@ -66,7 +70,7 @@ export function createIcon(): SVGElement {
   return icon;
 }
 
-/** Without a value the attribute goes. */
+/** Sets the attribute, or removes it if the value is undefined. */
 export function toggleAttribute(element: Element, name: string, value: string | undefined): void {
   if (value === undefined) removeAttribute(element, name);
   else setAttribute(element, name, value);
@@ -76,7 +80,10 @@ export function setVisible(element: Element, shown: boolean): void {
   toggleAttribute(element, 'hidden', shown ? undefined : '');
 }
 
-/** Takes the element out of sight when there is no text. One that stays is not read out again. */
+/**
+ * Sets the text, and hides the element if there is none. Unchanged text is not set again, or screen
+ * readers would repeat it.
+ */
 export function setText(element: Element, text: string | undefined): void {
   setVisible(element, Boolean(text));
   if (readText(element) !== (text ?? '')) replaceChildren(element, text ?? '');

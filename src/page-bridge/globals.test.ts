@@ -5,7 +5,7 @@ import { createPageGlobals } from './globals.ts';
 import { createPageChannel } from './page-channel.ts';
 import { createUpdateDialogRoute } from './updates/dialog-route.ts';
 
-/** The globals of a page at that address, and what its main process is asked and answers. */
+/** Returns the globals of a page with this address, and the requests that it sends. */
 function openPage(address: string, answers: Readonly<Record<string, unknown>> = {}) {
   const asked: unknown[] = [];
   const pushed = new Map<string, (...values: readonly unknown[]) => void>();

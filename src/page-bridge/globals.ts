@@ -47,7 +47,10 @@ import { createStartupFailureBridge } from './startup-failure.ts';
 import { createUpdatesBridge } from './updates/bridge.ts';
 import type { UpdateDisplay } from './updates/update-display.ts';
 
-/** What a page finds on its window. The harness's page and the app's own get members that others lack. */
+/**
+ * Returns the global members for a page. The harness's page and the app's own pages get some that
+ * other pages lack.
+ */
 export function createPageGlobals(
   { address, arguments: argv }: Pick<PageBridgeHost, 'address' | 'arguments'>,
   channel: PageChannel,

@@ -3,7 +3,10 @@ import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord } from '../common/records.ts';
 import { desktopRequests } from '../shell/channels.ts';
 
-/** The page global `__RAVK_LOCALE__`. What the app draws over the page speaks its language too. */
+/**
+ * Creates the page global `__RAVK_LOCALE__`. The app's elements above the page use its language,
+ * too.
+ */
 export function createLocaleBridge(channel: PageChannel, observe: (locale: Language) => void) {
   function tell(value: unknown): void {
     const locale = menuLocaleOf(value);
@@ -15,7 +18,7 @@ export function createLocaleBridge(channel: PageChannel, observe: (locale: Langu
       if (isRecord(bootstrap) && Array.isArray(bootstrap.languages)) tell(bootstrap.languages[0]);
       return bootstrap;
     },
-    /** The person has chosen another language: the app's menu speaks it too. */
+    /** Call when the user has chosen another language. The app's menu changes with it. */
     onChange(locale: unknown) {
       tell(locale);
       channel.request(desktopRequests.changeLocale, locale).catch(() => {});

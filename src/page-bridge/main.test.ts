@@ -28,7 +28,7 @@ test('shows both versions in About until it is closed, and a button to check for
   assert.ok(!(await person.text()).includes('0.1.986'));
 });
 
-/** A page that fails. Answers what the app is told of it. */
+/** Opens a page that fails. Returns the reports that the app gets. */
 async function openFailingPage(t: TestContext, html: string) {
   const reports: string[] = [];
   requests.handle('harness:boot-failure', (_sender, [text]) => reports.push(String(text)));
@@ -81,7 +81,10 @@ test('recognizes errors of plugins that did not load', () => {
   for (const [error, counts] of cases) assert.equal(isPluginLoadError(error), counts);
 });
 
-/** Where the layout puts what the agent's page has marked, and where the window is moved by. */
+/**
+ * Returns the positions of marked elements of the agent's page, and of the strip that moves the
+ * window.
+ */
 const LAYOUT = `(() => {
   const box = (selector) => document.querySelector(selector).getBoundingClientRect();
   const strip = box('#ravk-desktop-windows-drag-region');

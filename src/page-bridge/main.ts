@@ -11,7 +11,7 @@ import { createUpdateDisplay } from './updates/update-display.ts';
 import { installWebViews } from './web-view/element.ts';
 import { mountWindowsTitlebarLayout } from './windows-titlebar.ts';
 
-/** Given by the platform: this script runs as the body of a function, before those of the page. */
+/** Provided by the platform, which runs this script as a function before the page's own scripts. */
 declare const host: PageBridgeHost;
 
 const productName = productNameFromArgv(host.arguments);
@@ -28,7 +28,8 @@ const globals = createPageGlobals(host, channel, updateDisplay);
 for (const [name, value] of Object.entries(globals)) {
   Object.defineProperty(globalThis, name, { value, enumerable: true });
 }
-// Not every page asks, and all of them may have to show an update. A refused one keeps its language.
+// Reads the language, because every page may have to show an update. If the request is refused, the
+// default stays.
 void globals.__RAVK_LOCALE__.read().catch(() => {});
 addEventListener('DOMContentLoaded', initializeUi, { once: true });
 

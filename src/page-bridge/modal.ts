@@ -9,37 +9,37 @@ import {
 } from './closed-shadow-tree.ts';
 import modalCss from './modal.css' with { type: 'text' };
 
-/** A window of the app's own over the page, which has the keyboard until it closes. */
+/** Dialog of the app above the page. It keeps the focus until it closes. */
 export interface Modal {
-  /** For the page. */
+  /** Element to add to the page. */
   readonly host: HTMLElement;
   readonly dialog: HTMLElement;
   readonly shown: boolean;
   /**
-   * Also for one that is shown already and has changed. Tab goes round between the two elements, and
-   * the last is the one to begin with; without any, both are the dialog itself.
+   * Shows the dialog, or updates it. The Tab key moves between `first` and `last`, and `last` gets
+   * the focus. Without them, the dialog itself has it.
    */
   show(first?: HTMLElement, last?: HTMLElement): void;
   close(): void;
 }
 
-/** The one that hears the keys. */
+/** The top dialog, which handles the keys. */
 let front: { hear(event: KeyboardEvent): void } | undefined;
-// The first listener that the window gets: no key reaches the page before it.
+// Registered before any listener of the page, so that the page cannot handle a key first.
 addEventListener('keydown', (event) => front?.hear(event), { capture: true });
 
-/** Only while the page begins. */
+/** Call only before the page's own scripts run. */
 export function createModal(options: {
   readonly id: string;
   readonly css: string;
   readonly content: readonly Node[];
-  /** The person wants it gone. */
+  /** Called when the user closes the dialog with Escape or a click beside it. */
   readonly onDismiss: () => void;
 }): Modal {
   const { id, css, content, onDismiss } = options;
   const backdrop = createElement('div', { className: 'backdrop' });
   const box = createElement('div', { className: 'box' }, ...content);
-  // Over a modal dialog of the page there is only room for another one.
+  // Only another modal dialog can appear above a modal dialog of the page.
   const dialog = createElement(
     'dialog',
     { className: 'overlay dialog', tabIndex: -1 },
@@ -47,7 +47,7 @@ export function createModal(options: {
     box,
   );
   const tree = createClosedShadowTree(id, `${modalCss}${css}`, dialog);
-  // Also on its top the window is not moved, but the modal pressed.
+  // At the top of the window, a press is meant for the dialog and must not move the window.
   tree.host.dataset.ravkNoDrag = '';
   let shown = false;
   let first: HTMLElement = dialog;
@@ -93,7 +93,7 @@ export function createModal(options: {
       if (!shown) return;
       shown = false;
       front = behind;
-      // This also gives the focus back to whatever had it.
+      // The browser returns the focus to the element that had it before.
       closeDialog(dialog);
       setVisible(tree.host, false);
     },

@@ -1,10 +1,10 @@
 import type { PageChannel } from '../common/page-channel.ts';
 import { titlebarRequests } from '../shell/channels.ts';
 
-/** What can make the page look light or dark. */
+/** Attributes that can change the page's theme. */
 const LOOK_MARKS = ['data-kv-dark-theme', 'data-theme', 'class', 'style'];
 
-/** Has the window look as its page does, whenever that changes. */
+/** Reports the page's theme to the window, whenever it changes. */
 export function syncNativeTheme({ documentElement: root, body }: Document, channel: PageChannel) {
   if (!body) return;
   const system = matchMedia('(prefers-color-scheme: dark)');
@@ -23,13 +23,16 @@ export function syncNativeTheme({ documentElement: root, body }: Document, chann
   const observer = new MutationObserver(tell);
   for (const element of [root, body]) observer.observe(element, { attributeFilter: LOOK_MARKS });
   system.addEventListener('change', tell);
-  // Its style sheets may be late, and its colours may take their time.
+  // Style sheets can load late, and colors can change gradually.
   addEventListener('load', tell);
   body.addEventListener('transitionend', ({ target }) => target === body && tell());
   tell();
 }
 
-/** By the page's own mark, else by its ground; that one is empty where it shows what is behind it. */
+/**
+ * Returns whether the page is dark, by its own attribute or its background color. The color is
+ * empty for a transparent background.
+ */
 function lookOf(body: HTMLElement, system: MediaQueryList) {
   const color = /^rgba?\((.+)\)$/.exec(getComputedStyle(body).backgroundColor)?.[1] ?? '';
   const [red = 0, green = 0, blue = 0, alpha = 1] = color.split(',').map(Number);

@@ -1,7 +1,7 @@
 import type { PageChannel, PagePush, PageRequest } from '../common/page-channel.ts';
 import type { PageBridgeHost } from '../platform/platform.ts';
 
-/** The declarations' types over the platform's plain requests: both sides are built from them. */
+/** Creates a channel for page requests and pushes, which has the types of their declarations. */
 export function createPageChannel(
   host: Pick<PageBridgeHost, 'request' | 'subscribe' | 'pathOf'>,
 ): PageChannel {

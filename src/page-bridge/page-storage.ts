@@ -6,8 +6,9 @@ import {
 } from '../shell/channels.ts';
 
 /**
- * Gives the page the app's own entries as its local storage: the browser would keep a storage for
- * each origin, and the harness's page changes its port. Session storage stays the browser's.
+ * Replaces the page's local storage with entries that the app keeps. The browser has a separate
+ * storage for each origin, and the port of the harness's page can change. Session storage is not
+ * affected.
  */
 export function setupDesktopStoragePersistence(initialData: unknown, channel: PageChannel): void {
   const loaded = isEntryList(initialData);
@@ -53,8 +54,8 @@ function createOperations(
 }
 
 /**
- * Pages and their libraries also call, and replace, the methods of `Storage.prototype`; so it is
- * there that the local storage is told from the others.
+ * Replaces the methods of `Storage.prototype`, too, because pages and libraries call them directly.
+ * They check whether they are called for the local storage.
  */
 function replaceLocalStorage(entries: Map<string, string>, operations: Operations): void {
   const original = window.localStorage;
@@ -82,9 +83,9 @@ function replaceLocalStorage(entries: Map<string, string>, operations: Operation
   });
 }
 
-/** `localStorage.name`. */
+/** Supports access by property, such as `localStorage.name`. */
 function namedAccess(entries: Map<string, string>, operations: Operations): ProxyHandler<object> {
-  /** Undefined for what the storage has as a member of its own; that stays the member. */
+  /** Returns undefined for the storage's own members, which cannot be entries. */
   const entryName = (storage: object, name: string | symbol) =>
     typeof name === 'symbol' || name in storage ? undefined : name;
   return {

@@ -11,7 +11,7 @@ import type {
   StartupFailureViewModel,
 } from '../shell/startup-failure/view.ts';
 
-/** The page global `ravkStartupFailure`. */
+/** Creates the page global `ravkStartupFailure`. */
 export function createStartupFailureBridge(channel: PageChannel) {
   return Object.freeze({
     model: async () => parseViewModel(await channel.request(startupFailureRequests.model)),
@@ -33,7 +33,7 @@ function parseOutcome(value: unknown): ActionOutcome {
   };
 }
 
-/** A page that cannot draw everything must not draw half of it: one wrong member, and there is no model. */
+/** Returns undefined if any member is invalid, so that the page shows everything or nothing. */
 function parseViewModel(value: unknown): StartupFailureViewModel | undefined {
   if (!isRecord(value) || !isRecord(value.details) || !isRecord(value.actions)) return undefined;
   const { locale, kind, title, summary, hint, retriedNotice, detailsLabel } = value;

@@ -7,7 +7,10 @@ import { eventually } from '../../tests/support/until.ts';
 import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
 import type { Page } from '../platform/index.ts';
 
-/** A browser for one file of tests, whose pages have the app's bridge. Their requests are the test's to answer. */
+/**
+ * Starts a browser for a test file. Its pages have the app's bridge, and the test answers their
+ * requests.
+ */
 export async function createBridgeTestPages() {
   await build();
   const browser = createTestBrowser();
@@ -18,10 +21,10 @@ export async function createBridgeTestPages() {
   return {
     person,
     requests: browser.host.pageRequests,
-    /** Begins light, and is gone when the test is over. */
+    /** Opens a page in the light theme, until the test ends. */
     async open(t: TestContext, html: string, argv: readonly string[] = []): Promise<Page> {
       const site = await openSite((_path, response) => {
-        // As strict as the agent's page may be: no style element but its own.
+        // As strict as the policy of the agent's page can be: no style elements except its own.
         response.setHeader('content-security-policy', "style-src-elem 'nonce-own'");
         const body = html.replaceAll('<style>', '<style nonce="own">');
         response.end(`<!doctype html><html data-theme="light"><body>${body}</body></html>`);
@@ -35,7 +38,7 @@ export async function createBridgeTestPages() {
       });
       await window.page.load(site.origin);
       window.show();
-      // What is typed before that reaches nobody.
+      // Keys that are pressed before that are lost.
       await eventually(async () => (await person.evaluate('document.hasFocus()')) === true);
       return window.page;
     },

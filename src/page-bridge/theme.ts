@@ -1,7 +1,10 @@
 const ROOT_MARKS = ['data-kv-theme-source', 'data-theme'];
 const BODY_MARK = 'data-kv-dark-theme';
 
-/** Puts what the app draws over a page there, as dark as the page. What the page has already stays alone. */
+/**
+ * Adds the app's own elements to the page, above its content, and gives them the page's theme.
+ * Skips an element whose id the page already has.
+ */
 export function appendOverPage(hosts: readonly HTMLElement[]): void {
   document.documentElement.append(...hosts.filter(({ id }) => !document.getElementById(id)));
   followAppTheme((dark) => {
@@ -9,7 +12,7 @@ export function appendOverPage(hosts: readonly HTMLElement[]): void {
   });
 }
 
-/** Calls back now, and whenever the page changes between light and dark. */
+/** Calls `apply` now, and whenever the page changes between light and dark. */
 function followAppTheme(apply: (dark: boolean) => void): void {
   const system = matchMedia('(prefers-color-scheme: dark)');
   let dark: boolean | undefined;
@@ -33,7 +36,10 @@ function followAppTheme(apply: (dark: boolean) => void): void {
   follow();
 }
 
-/** The harness's page marks its body when it is dark, and its root whenever it has chosen. */
+/**
+ * Returns true if the page is dark. The harness's page marks its body when it is dark, and its root
+ * element as soon as a theme is chosen.
+ */
 function appThemeIsDark(system: MediaQueryList): boolean {
   const root = document.documentElement;
   if (document.body?.hasAttribute(BODY_MARK)) return true;

@@ -8,26 +8,30 @@ const DRAG_REGION_ID = 'ravk-desktop-windows-drag-region';
 const SIDEBAR_WIDTH = '--ravk-desktop-windows-sidebar-width';
 
 const MODALS = 'dialog[open], [role=dialog], [role=alertdialog], [aria-modal=true]';
-/** What can make one appear or go. */
+/** Attributes that can show or hide a dialog. */
 const MODAL_MARKS = ['open', 'style', 'class', 'hidden', 'aria-hidden', 'aria-modal', 'role'];
 
 /**
- * On Windows the page reaches the window's top edge, where the system's buttons and the app's menu lie
- * over it. Keeps the page clear of them, and moves the window by what is left.
+ * On Windows, the page fills the window up to its top edge, where the caption buttons and the app's
+ * menu lie above it. Keeps the page's content away from them, and lets the user move the window by
+ * the rest of the strip.
  */
 export function mountWindowsTitlebarLayout(document: Document, channel: PageChannel): void {
   if (!document.body) return;
   document.body.classList.add(LAYOUT_CLASS);
   const style = new CSSStyleSheet();
   style.replaceSync(css);
-  // A page's policy may forbid style elements, and has no say in this.
+  // The page's content security policy can forbid style elements, but not these style sheets.
   document.adoptedStyleSheets.push(style);
   installDragRegion(document);
   trackSidebarLayout(document);
   closeMenuOnPress(document, channel);
 }
 
-/** The strip that moves the window. It is away while a dialog of the page may be pressed there. */
+/**
+ * Adds the strip that moves the window. It is removed while the page shows a dialog, which may have
+ * buttons there.
+ */
 function installDragRegion(document: Document): void {
   if (document.getElementById(DRAG_REGION_ID)) return;
   const region = document.createElement('div');
@@ -57,7 +61,7 @@ function isVisible(element: Element): boolean {
   return width > 0 && height > 0 && visibility !== 'hidden' && opacity !== '0';
 }
 
-/** Tells the page how wide its own sidebar is. */
+/** Writes the width of the page's sidebar into a CSS variable. */
 function trackSidebarLayout({ documentElement: root }: Document): void {
   const tell = (width: number) => root.style.setProperty(SIDEBAR_WIDTH, `${Math.max(0, width)}px`);
   let column: Element | null | undefined;
@@ -67,7 +71,7 @@ function trackSidebarLayout({ documentElement: root }: Document): void {
     if (found === column) return;
     column = found;
     sizes.disconnect();
-    // It tells the first size too.
+    // The observer also reports the first size.
     if (found) sizes.observe(found, { box: 'border-box' });
     else tell(0);
   };

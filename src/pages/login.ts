@@ -9,7 +9,7 @@ import {
   wasStarted,
 } from './page.ts';
 
-/** Built by the app for this very page. */
+/** Created by the app for this page. */
 const model: LoginViewModel = JSON.parse(query.get('state') ?? '');
 const unopened = model.stage === 'unopened';
 const waiting = unopened || model.stage === 'waiting';
@@ -22,7 +22,7 @@ setElementText('summary', model.summary);
 element('start', HTMLElement).hidden = waiting;
 element('waiting', HTMLElement).hidden = !waiting;
 
-// The app answers a start and a cancellation by drawing this page anew.
+// The app responds to a start or a cancellation by loading this page again.
 const login = window.ravkLogin;
 setElementText('notice', login ? model.notice : model.bridgeMissingNotice);
 bindBusyButton(

@@ -1,24 +1,24 @@
 import type { createPageGlobals } from '../page-bridge/globals.ts';
 
 declare global {
-  /** A page that runs without the bridge still has to say so. */
+  /** All members are optional, because a page must also report that the bridge is missing. */
   interface Window extends Partial<ReturnType<typeof createPageGlobals>> {}
 }
 
-/** What the app tells a page in its address. */
+/** Parameters that the app passes in the page's address. */
 export const query = new URLSearchParams(location.search);
 
 const theme = query.get('theme');
 if (theme === 'light' || theme === 'dark') document.documentElement.dataset.theme = theme;
 
-/** The element of that id in the page's own markup. */
+/** Returns the page's element with this id. Throws if it is missing. */
 export function element<Kind extends Element>(id: string, kind: new () => Kind): Kind {
   const found = document.getElementById(id);
   if (found instanceof kind) return found;
   throw new Error(`The page has no ${kind.name} "${id}".`);
 }
 
-/** Says a text, or takes its element out of the page when there is none. */
+/** Sets the element's text, or hides the element if there is none. */
 export function setElementText(id: string, text: string | undefined): void {
   const place = element(id, HTMLElement);
   place.textContent = text ?? '';
@@ -30,8 +30,8 @@ export function showIcon(): void {
 }
 
 /**
- * A button that is busy while its work runs, and for good when the work answers true: the app then
- * draws another page. It is never disabled meanwhile, which would take the keyboard's place away.
+ * Shows the button as busy while `work` runs, or for good if it returns true, because the app then
+ * loads another page. The button is never disabled meanwhile, or it would lose the focus.
  */
 export function bindBusyButton(
   id: string,
@@ -52,7 +52,7 @@ export function bindBusyButton(
   });
 }
 
-/** Return presses the page's main button, as in a dialog, unless something else has the keyboard. */
+/** Lets the Enter key press the page's main button, unless another element has the focus. */
 export function clickOnEnter(id: string): void {
   addEventListener('keydown', ({ key, repeat }) => {
     const idle = document.activeElement === document.body;
@@ -60,13 +60,16 @@ export function clickOnEnter(id: string): void {
   });
 }
 
-/** Whether the app began what the page asked for. */
+/** Returns true if the app has started the requested action. */
 export async function wasStarted(answer: Promise<{ readonly ok: boolean }>): Promise<boolean> {
   const { ok } = await answer.catch(() => ({ ok: false }));
   return ok;
 }
 
-/** Only within a click. A page of ours has no other right to the clipboard. */
+/**
+ * Copies a text. Works only during a click, because the app's pages have no other access to the
+ * clipboard.
+ */
 export function copyText(text: string): boolean {
   const put = (event: ClipboardEvent) => {
     event.preventDefault();

@@ -9,7 +9,7 @@ import {
   wasStarted,
 } from './page.ts';
 
-/** Built by the app for this very page. */
+/** Created by the app for this page. */
 const model: WebImportViewModel = JSON.parse(query.get('state') ?? '');
 
 document.documentElement.lang = model.locale;
@@ -24,7 +24,7 @@ setElementText('plugins-label', model.pluginsLabel);
 list('plugins', model.plugins);
 setElementText('safety-note', model.safetyNote);
 
-// The app answers by drawing another page, or this one again when the import failed.
+// The app responds by loading another page, or this one again if the import failed.
 const bridge = window.ravkWebImport;
 const { primaryLabel, primaryBusyLabel, secondaryLabel } = model;
 bindBusyButton(
@@ -40,7 +40,7 @@ bindBusyButton(
 bridge?.onProgress((line) => setElementText('progress', line));
 clickOnEnter('import');
 
-/** One answer takes the other away. */
+/** Each choice disables the other button. */
 function answer(choice: WebImportAnswer, other: WebImportAnswer) {
   return (
     bridge &&
@@ -52,7 +52,7 @@ function answer(choice: WebImportAnswer, other: WebImportAnswer) {
   );
 }
 
-/** The names of plugins are whatever their makers chose. */
+/** Sets texts, not HTML, because plugins can have any name. */
 function list(id: string, texts: readonly string[]): void {
   const place = element(id, HTMLUListElement);
   place.hidden = texts.length === 0;

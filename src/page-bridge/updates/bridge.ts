@@ -4,12 +4,15 @@ import { UPDATE_CARD_COPY, updateCardView } from './card-view.ts';
 import type { OpenDialog, UpdateDialogRoute } from './dialog-route.ts';
 import { UPDATE_DIALOG_COPY, updateDialogView } from './dialog-view.ts';
 
-/** The page global `ravkUpdates`. Its page may also show the updates itself, in place of the app. */
+/** Creates the page global `ravkUpdates`. A page can also show the updates itself. */
 export function createUpdatesBridge(
   channel: PageChannel,
   display: {
     readonly route: UpdateDialogRoute;
-    /** How many hold the display: the app's own card stays away while anybody does. */
+    /**
+     * Sets how many parts of the page show the updates themselves. The app's card stays hidden
+     * while there are any.
+     */
     setDisplayClaims(count: number): void;
   },
 ) {
@@ -34,7 +37,7 @@ export function createUpdatesBridge(
     cardCopy: UPDATE_CARD_COPY,
     onChanged(listener: (status: UpdateStatus) => void) {
       if (typeof listener !== 'function') throw new TypeError('onChanged needs a listener');
-      // Each listener has a copy: the app's own card and dialog draw from the same push.
+      // Each listener gets a copy, because the app's own card and dialog use the same object.
       return channel.subscribe(updateStatusChanged, (status) => listener({ ...status }));
     },
     onOpenDialog: (listener: OpenDialog) => display.route.take(listener),

@@ -6,7 +6,7 @@ import { formatText, type TextWithValues, toTextTable } from './text-with-values
 
 export type CardKey = keyof typeof updateCardTexts;
 
-/** What the card shows. The harness's page may draw its own from the same. */
+/** Content of the update card. The harness's page can use it for a card of its own. */
 export interface UpdateCardView {
   readonly kind: 'ready' | 'installing' | 'failed';
   readonly tone: 'ready' | 'busy' | 'error';
@@ -26,7 +26,10 @@ const CODE_KEY = {
 
 export const UPDATE_CARD_COPY = toTextTable(updateCardTexts);
 
-/** Nothing when there is no card. Pages call it too, so the status may be any value. */
+/**
+ * Returns the card's content, or undefined if there is no card. Pages call this, too, so the status
+ * can be any value.
+ */
 export function updateCardView(status: unknown, installing: boolean): UpdateCardView | undefined {
   if (!isRecord(status)) return undefined;
   const { phase, code, availableVersion, dismissed } = status;

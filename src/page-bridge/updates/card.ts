@@ -11,14 +11,14 @@ import {
 import css from './card.css' with { type: 'text' };
 import { type CardKey, updateCardText, updateCardView } from './card-view.ts';
 
-/** The small notice in the corner: a version is ready, is being installed, or was not. */
+/** Card in the corner of the page: an update is ready, is being installed, or has failed. */
 export interface UpdateCard {
-  /** For the page. */
+  /** Element to add to the page. */
   readonly host: HTMLElement;
   setStatus(status: UpdateStatus): void;
-  /** The card stays away while the page shows the updates itself. */
+  /** Hides the card while the page shows the updates itself. */
   setDisplayClaims(count: number): void;
-  /** Draws it again, in the language of now. */
+  /** Draws the card again, in the current language. */
   render(): void;
 }
 

@@ -1,14 +1,14 @@
 export interface OpenDialogRequest {
-  /** The dialog begins with a check of its own; otherwise one runs already. */
+  /** True if the dialog should start a check. Otherwise, one is running. */
   readonly check: boolean;
 }
 
 export type OpenDialog = (request: OpenDialogRequest) => void;
 
-/** Who shows the update dialog: the latest taker in the page, or else the app's own. */
+/** Opens the update dialog: the page's own if it has registered one, or else the app's. */
 export interface UpdateDialogRoute {
   open(request: OpenDialogRequest): void;
-  /** From now on the requests go to the listener, until the answered function is called. */
+  /** Sends requests to the listener until the returned function is called. */
   take(listener: OpenDialog): () => void;
 }
 

@@ -6,15 +6,15 @@ import { formatText, type TextWithValues, toTextTable } from './text-with-values
 
 export type DialogKey = keyof typeof updateDialogTexts;
 
-/** What the dialog shows. The harness's page may draw its own from the same. */
+/** Content of the update dialog. The harness's page can use it for a dialog of its own. */
 export interface UpdateDialogView {
   readonly tone: 'busy' | 'done' | 'progress' | 'ready' | 'error';
   readonly message: TextWithValues<DialogKey>;
   readonly hint?: TextWithValues<DialogKey>;
-  /** Whole, from 0 to 100. Without it there is no bar. */
+  /** Integer from 0 to 100. Undefined if there is no progress bar. */
   readonly percent?: number;
   readonly actions: readonly UpdateDialogAction[];
-  /** Offers the way to the download page. */
+  /** True if the dialog links to the download page. */
   readonly downloadPage: boolean;
 }
 
@@ -26,11 +26,11 @@ export interface UpdateDialogAction {
 }
 
 export interface UpdateDialogContext {
-  /** The dialog's own check runs. */
+  /** True while the dialog's own check runs. */
   readonly opening: boolean;
-  /** That check could not even be asked for. */
+  /** True if the request for that check failed. */
   readonly requestFailed: boolean;
-  /** The person has chosen to install. */
+  /** True after the user chose to install the update. */
   readonly installing: boolean;
 }
 
@@ -53,7 +53,7 @@ const CHECKING: UpdateDialogView = {
   downloadPage: false,
 };
 
-/** Pages call it too, so the status may be any value. */
+/** Returns the dialog's content. Pages call this, too, so the status can be any value. */
 export function updateDialogView(
   status: unknown,
   { opening, requestFailed, installing }: UpdateDialogContext,
@@ -69,7 +69,7 @@ export function updateDialogView(
     case 'downloaded':
       return ready(version, installing);
   }
-  // Whatever else an earlier check has left says nothing about the one that runs.
+  // The result of an earlier check says nothing about the current one.
   if (opening) return CHECKING;
   switch (status.phase) {
     case 'idle':

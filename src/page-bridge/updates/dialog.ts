@@ -12,19 +12,19 @@ import css from './dialog.css' with { type: 'text' };
 import type { OpenDialogRequest } from './dialog-route.ts';
 import { UPDATE_DIALOG_COPY, updateDialogText, updateDialogView } from './dialog-view.ts';
 
-/** The window of a check that the person asked for. */
+/** Dialog for an update check that the user has started. */
 export interface UpdateDialog {
-  /** For the page. Drawn once it stands there. */
+  /** Element to add to the page. The dialog is drawn only after that. */
   readonly host: HTMLElement;
   open(request: OpenDialogRequest): void;
   setStatus(status: UpdateStatus): void;
-  /** Draws it again, in the language of now. */
+  /** Draws the dialog again, in the current language. */
   render(): void;
 }
 
 export function createUpdateDialog(options: {
   readonly locale: () => Language;
-  /** The address of the product's icon, if the page has one. */
+  /** Returns the address of the app's icon, or undefined if the page has none. */
   readonly iconUrl: () => string | undefined;
   readonly actions: {
     check(): Promise<UpdateStatus>;
@@ -34,13 +34,16 @@ export function createUpdateDialog(options: {
 }): UpdateDialog {
   const { locale, iconUrl, actions } = options;
   let status: UpdateStatus | undefined;
-  /** Any of them is newer than the answer to a check that was asked for before it. */
+  /**
+   * Number of pushes so far. A push is newer than the result of a check that was requested before
+   * it.
+   */
   let pushes = 0;
   let isOpen = false;
   let checking = false;
   let requestFailed = false;
   let installing = false;
-  /** What the button does. */
+  /** Action of the button. */
   let offered: string | undefined;
   let iconAddress: string | undefined;
   let iconFailed = false;
@@ -89,7 +92,8 @@ export function createUpdateDialog(options: {
     drawIcon();
 
     const last = button && !button.disabled ? action : undefined;
-    // Who is about to close the dialog by the Return key must not end the app by it.
+    // Moves the focus away, so that a user who is about to close the dialog with Enter does not
+    // restart the app.
     if (modal.shown && button?.id === 'install' && offered !== 'install') focus(dialog);
     offered = button?.id;
     modal.show(view.downloadPage ? downloadPage : last, last);
@@ -165,7 +169,7 @@ export function createUpdateDialog(options: {
       if (!isOpen) requestFailed = false;
       isOpen = true;
       if (request.check) void check();
-      // A check that runs already has drawn nothing for this.
+      // `check` does nothing if a check is already running.
       render();
     },
     setStatus(changed) {

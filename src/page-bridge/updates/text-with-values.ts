@@ -1,12 +1,12 @@
 import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
 
-/** One text of a table, and what stands in its places. */
+/** Key of a text, with the values for its placeholders. */
 export interface TextWithValues<Key extends string> {
   readonly key: Key;
   readonly params: Readonly<Record<string, string>>;
 }
 
-/** A table as pages get it: by language, then by key. */
+/** Texts in the form that pages get: by language, then by key. */
 export type TextTable<Key extends string> = Readonly<
   Record<Language, Readonly<Record<Key, string>>>
 >;

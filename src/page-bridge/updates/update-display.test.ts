@@ -15,7 +15,7 @@ const idle: UpdateStatus = { ...common, phase: 'idle' };
 const ready: UpdateStatus = { ...common, phase: 'downloaded', availableVersion: '1.4.0' };
 const failed: UpdateStatus = { ...common, phase: 'error', code: 'install-timeout' };
 
-/** A page with the app's bridge. What it asks of the updates is noted, and waits for `answer`. */
+/** Opens a page with the app's bridge. Records its update requests, which wait for `answer`. */
 async function openPage(t: TestContext, html: string, first = idle) {
   const asked: string[] = [];
   const waiting: PromiseWithResolvers<unknown>[] = [];
@@ -201,7 +201,10 @@ test('adds neither card nor dialog to a page with its own card', async (t) => {
   );
 });
 
-/** Puts a spy into all that the page's scripts can replace, and notes what it sees of the closed trees. */
+/**
+ * Replaces everything that the page's scripts can replace, and records what they see of the closed
+ * trees.
+ */
 const HOSTILE_SCRIPT = `<script>{
   const { apply, ownKeys, getOwnPropertyDescriptor, defineProperty } = Reflect;
   const { getRootNode } = Node.prototype;
@@ -240,7 +243,7 @@ const HOSTILE_SCRIPT = `<script>{
 
 test('gives hostile scripts no access to the elements above the page', async (t) => {
   const page = await openPage(t, HOSTILE_SCRIPT, ready);
-  // Keys are faster than the app's pushes.
+  // A key press can arrive before the app's push.
   const arrives = (phase: string) => eventually(async () => (await cardPhase()) === phase);
   await arrives('downloaded');
   page.openDialog();

@@ -11,16 +11,19 @@ import { createUpdateCard } from './card.ts';
 import { createUpdateDialog } from './dialog.ts';
 import { createUpdateDialogRoute, type UpdateDialogRoute } from './dialog-route.ts';
 
-/** How a page shows the updates: by the app's own card and dialog, unless it does so itself. */
+/** Shows updates in the app's own card and dialog, unless the page shows them itself. */
 export interface UpdateDisplay {
   readonly route: UpdateDialogRoute;
   setDisplayClaims(count: number): void;
   setLocale(locale: Language): void;
-  /** Puts card and dialog into the page, once that is there. What has come before is shown then. */
+  /**
+   * Adds the card and the dialog to the page. Call when the document is ready. Shows what has
+   * arrived before.
+   */
   mount(): void;
 }
 
-/** Comes before the page's own scripts. */
+/** Call before the page's own scripts run. */
 export function createUpdateDisplay(channel: PageChannel, productName: string): UpdateDisplay {
   let locale: Language = 'zh';
   let receivedStatusEvent = false;
@@ -55,7 +58,7 @@ export function createUpdateDisplay(channel: PageChannel, productName: string): 
     try {
       const current = await channel.request(status);
       if (!receivedStatusEvent) applyStatus(current);
-      // The dialog that they wait in front of has gone with the page before this one.
+      // The user still waits for this check. Its dialog was in the previous page.
       if (current.phase === 'checking' && current.manual) route.open({ check: false });
     } catch (error) {
       console.warn('[updater] unable to read update status', error);
@@ -66,7 +69,7 @@ export function createUpdateDisplay(channel: PageChannel, productName: string): 
     receivedStatusEvent = true;
     applyStatus(changed);
   });
-  // The main process has begun the check already.
+  // The app has already started the check.
   channel.subscribe(openUpdateDialog, () => route.open({ check: false }));
   void readStatus();
 
@@ -80,7 +83,7 @@ export function createUpdateDisplay(channel: PageChannel, productName: string): 
       updateDialog.render();
     },
     mount() {
-      // A page that brings its own card gets neither of ours.
+      // A page with its own card gets neither the card nor the dialog.
       if (document.getElementById(updateCard.host.id)) return;
       appendOverPage([updateCard.host, updateDialog.host]);
       updateDialog.render();
@@ -88,7 +91,10 @@ export function createUpdateDisplay(channel: PageChannel, productName: string): 
   });
 }
 
-/** The app's own pages show one; the harness serves another. */
+/**
+ * Returns the address of the app's icon. The app's own pages contain it, and the harness serves
+ * one.
+ */
 function pageIconUrl(): string | undefined {
   const icon = document.getElementById('icon');
   if (icon instanceof HTMLImageElement && icon.src) return icon.src;

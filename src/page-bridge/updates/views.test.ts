@@ -7,7 +7,7 @@ import { updateDialogText, updateDialogView } from './dialog-view.ts';
 
 const downloaded = { phase: 'downloaded', currentVersion: '1.3.0', availableVersion: '1.4.0' };
 
-/** What stands on the card, in English. */
+/** Returns the card's content in English. */
 function cardOf(status: unknown, installing = false): string {
   const view = updateCardView(status, installing);
   if (!view) return '';
@@ -38,7 +38,7 @@ test('shows a downloaded version, its installation, and errors on the card', () 
   }
 });
 
-/** What stands in the dialog, in English. */
+/** Returns the dialog's content in English. */
 function dialogOf(status: unknown, flags: readonly string[] = []): string {
   const view = updateDialogView(status, {
     opening: flags.includes('opening'),

@@ -11,21 +11,20 @@ import { measureGuestPosition } from './guest-position.ts';
 import { watchLayout } from './layout.ts';
 
 /**
- * The page's `<webview>`: a web page of its own in the page. It joins the document with the partition
- * and the first address of a lease, and is steered by its methods from then on. Its "change" event
- * tells that one of its properties has changed.
+ * The `<webview>` element, which shows a website in the agent's page. Add it to the document with
+ * the partition and the first address of a lease. A "change" event reports new property values.
  */
 export interface WebViewElement extends HTMLElement {
   partition: string;
   src: string;
 
-  /** Of the page in it; empty before the first load. The title is that page's too. */
+  /** Address of the website, or empty before the first load. `title` is its title, too. */
   readonly address: string;
   readonly loading: boolean;
-  /** The page in it has ended; any load brings it back. */
+  /** True if the website's process has ended. Any load starts it again. */
   readonly crashed: boolean;
 
-  /** Rejects when the address does not load. */
+  /** Rejects if the address does not load. */
   load(address: string): Promise<void>;
   back(): Promise<void>;
   forward(): Promise<void>;
@@ -35,7 +34,7 @@ export interface WebViewElement extends HTMLElement {
 
 interface ShownView {
   readonly lease: string;
-  /** Rejects when the app gives it no page. */
+  /** Resolves when the website can be shown. Rejects if the app refuses it. */
   readonly attached: Promise<void>;
   ready: boolean;
   state: WebViewState;
@@ -43,17 +42,20 @@ interface ShownView {
 }
 
 const TAG = 'webview';
-/** As large as a frame is. Whatever the page itself says of it counts more. */
+/** Default size of a frame. The page's own styles have priority. */
 const STYLE = `:where(${TAG}) { display: inline-block; width: 300px; height: 150px; }`;
 const EMPTY: WebViewState = { address: '', title: '', loading: false, crashed: false };
 
-/** Before the page's own scripts. Only the page of the running agent gets anything to show in them. */
+/**
+ * Defines the `<webview>` element. Call before the page's own scripts run. Only the running agent's
+ * page may show websites in it.
+ */
 export function installWebViews(channel: PageChannel): void {
   const shown = new Map<Element, ShownView>();
   let following = false;
   const stateOf = (element: Element) => shown.get(element)?.state ?? EMPTY;
 
-  /** The lease of its guest, once that is there. */
+  /** Returns the lease of the element's website, when it is attached. */
   async function leaseOf(element: Element): Promise<string> {
     follow();
     const view = shown.get(element);
@@ -103,7 +105,7 @@ export function installWebViews(channel: PageChannel): void {
       return take(this, 'stop');
     }
   }
-  // Every element has one, which a class cannot replace in TypeScript.
+  // TypeScript does not allow a class to replace this property of all elements.
   Object.defineProperty(WebView.prototype, 'title', {
     get(this: Element) {
       return stateOf(this).title;
@@ -113,7 +115,7 @@ export function installWebViews(channel: PageChannel): void {
   document.createElement = (name: string, options?: ElementCreationOptions) =>
     dress(createElement.call(document, name, options));
 
-  /** The browser knows no such tag, and custom elements need another name. */
+  /** Gives the element its methods. A custom element would need a hyphen in its name. */
   function dress<Kind extends Element>(element: Kind): Kind {
     if (element.localName === TAG && !(element instanceof WebView)) {
       Object.setPrototypeOf(element, WebView.prototype);
@@ -121,7 +123,7 @@ export function installWebViews(channel: PageChannel): void {
     return element;
   }
 
-  /** What has come into the document, and what has left it. */
+  /** Attaches new elements of the document, and releases removed ones. */
   function follow(): void {
     for (const element of document.getElementsByTagName(TAG)) {
       dress(element);
@@ -153,13 +155,13 @@ export function installWebViews(channel: PageChannel): void {
     );
   }
 
-  /** Answers whether any has moved. */
+  /** Reports the elements' positions to the app. Returns true if one has changed. */
   function place(): boolean {
     let moved = false;
     for (const [element, view] of shown) {
       if (!view.ready) continue;
       const measured = measureGuestPosition(element, view.place);
-      // The browser has nothing to show then but a sign of its own.
+      // Hides a crashed page, because the browser would show its own error symbol.
       const place = measured && view.state.crashed ? { ...measured, seen: [] } : measured;
       if (JSON.stringify(place) === JSON.stringify(view.place)) continue;
       moved = true;

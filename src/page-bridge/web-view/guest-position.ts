@@ -1,13 +1,17 @@
 import type { Bounds, GuestPosition } from '../../platform/platform.ts';
 import { hasClosedShadowTree } from '../closed-shadow-tree.ts';
 
-/** Between two points at which something is looked for that covers the view: less than any menu has. */
+/**
+ * Distances between the points that are tested for elements above the view. Every menu is larger
+ * than that.
+ */
 const ACROSS = 64;
 const DOWN = 24;
 
 /**
- * Where the element's guest belongs. It lies above the whole page, so what the page shows over the
- * element is cut out of it. Without a size of its own now, it keeps the one before.
+ * Returns the position of the website for an element. The website is above the whole page, so its
+ * visible parts exclude whatever the page shows above the element. An element without a size keeps
+ * its last position.
  */
 export function measureGuestPosition(
   element: Element,
@@ -25,13 +29,16 @@ export function measureGuestPosition(
   return { bounds, seen, untouched };
 }
 
-/** What lies over the element. */
+/** Area that another element covers. */
 interface Cover extends Bounds {
-  /** Of its corners. */
+  /** Radius of the corners. */
   readonly radius: number;
 }
 
-/** The same without its corners: one box, and above and below it a row for each pixel of a round one. */
+/**
+ * Divides a box with round corners into rectangles: one large one, and one row for each pixel of
+ * the corners.
+ */
 function rowsOf({ radius, ...box }: Cover): readonly Bounds[] {
   const round = Math.floor(Math.min(radius, box.width / 2, box.height / 2));
   const rows = Array.from({ length: round }, (_, row) => {
@@ -50,7 +57,7 @@ function boxOf(element: Element): Bounds {
   return { x, y, width, height };
 }
 
-/** What the window and the boxes around it leave of the element. */
+/** Returns the part of the element that the window and its parent elements show. */
 function shownPart(element: Element, bounds: Bounds): Bounds | undefined {
   const viewport = { x: 0, y: 0, width: innerWidth, height: innerHeight };
   let shown = common(bounds, viewport);
@@ -60,7 +67,7 @@ function shownPart(element: Element, bounds: Bounds): Bounds | undefined {
   return shown;
 }
 
-/** What covers the area, and whether a click would reach the element nowhere in it. */
+/** Returns the elements above the area. `untouched` is true if no click would reach the element. */
 function lookAt(element: Element, area: Bounds) {
   const covers: Cover[] = [];
   let untouched = true;
@@ -76,13 +83,13 @@ function lookAt(element: Element, area: Bounds) {
   return { covers, untouched };
 }
 
-/** Evenly, with one just within each end. */
+/** Returns evenly distributed points, including one next to each end. */
 function pointsOf(start: number, length: number, distance: number): readonly number[] {
   const steps = Math.ceil(length / distance);
   return Array.from({ length: steps + 1 }, (_, step) => start + 1 + (step * (length - 2)) / steps);
 }
 
-/** The largest box around the point that is painted over the element. */
+/** Returns the largest visible box at this point that is above the element. */
 function coverAt(
   hit: Element,
   element: Element,
@@ -113,7 +120,10 @@ function isPainted(
   return !clear || backgroundImage !== 'none' || element.matches('img, video, canvas, svg, iframe');
 }
 
-/** What is hit beside its box is behind an open dialog, or in a tree that is closed to us. */
+/**
+ * Measures a covered area by hit tests. Needed for the backdrop of a dialog, and for closed shadow
+ * trees, which have no box that we can read.
+ */
 function reachOf(hit: Element, area: Bounds, x: number, y: number): Cover {
   const isHit = (x: number, y: number) => hit.contains(document.elementFromPoint(x, y));
   const across = (x: number, y: number) =>
@@ -121,20 +131,20 @@ function reachOf(hit: Element, area: Bounds, x: number, y: number): Cover {
   const down = (x: number, y: number) =>
     spanAround(y, area.y, area.y + area.height, (at) => isHit(x, at));
 
-  // The point may lie in a round corner, so the middle is looked for first.
+  // The point can be in a round corner, so the middle is measured first.
   const row = down(x, y).middle;
   const { start: left, end: right, middle: column } = across(x, row);
   const { start: top, end: bottom } = down(column, row);
-  // The first row leaves of a round corner its radius, less about the square root of that.
+  // Calculates the radius of a round corner from the inset of its first row.
   const inset = across(column, top + 0.5).start - left;
   const radius = ((1 + Math.sqrt(1 + 4 * inset)) / 2) ** 2;
   return { x: left, y: top, width: right - left, height: bottom - top, radius };
 }
 
-/** How far it holds on both sides of the point, to half a pixel. */
+/** Returns how far the condition holds on both sides of the point, to half a pixel. */
 function spanAround(point: number, first: number, last: number, holds: (at: number) => boolean) {
   const endTowards = (edge: number) => {
-    // Just within the edge, which may lie between two pixels.
+    // Tests a point next to the edge, because the edge can be between two pixels.
     if (holds(edge - Math.sign(edge - point))) return edge;
     let inside = point;
     let outside = edge;
@@ -150,7 +160,10 @@ function spanAround(point: number, first: number, last: number, holds: (at: numb
   return { start, end, middle: (start + end) / 2 };
 }
 
-/** Also when the point lies a part of a pixel beside the box, where it is hit too. */
+/**
+ * Returns true if the point is in the box or less than a pixel beside it, where clicks hit the box,
+ * too.
+ */
 function holds(box: Bounds, x: number, y: number): boolean {
   const right = box.x + box.width;
   const bottom = box.y + box.height;
@@ -165,7 +178,7 @@ function common(one: Bounds, other: Bounds): Bounds | undefined {
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
-/** What a hole leaves of the part: above it, below it, and at its sides. */
+/** Returns the parts above, below and beside the hole. */
 function without(hole: Bounds, part: Bounds): readonly Bounds[] {
   const cut = common(hole, part);
   if (!cut) return [part];

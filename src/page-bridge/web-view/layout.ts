@@ -1,12 +1,12 @@
-/** Frames without a change after which the page counts as still. */
+/** Number of frames without a change after which the layout counts as stable. */
 const CALM = 20;
-/** After each of these something may move, for as long as the transition that it begins. */
+/** Events after which the layout may change, for example through a transition. */
 const STIRRING =
   'scroll resize load toggle pointerover focusin transitionrun transitionstart transitionend animationstart animationend';
 
 /**
- * Looks at each frame for as long as the page moves, and not at all while it is still. The look
- * answers whether it found anything changed.
+ * Calls `look` in each frame while the layout changes, and not at all while it is stable. `look`
+ * returns true if it found a change.
  */
 export function watchLayout(look: () => boolean): void {
   let calm = CALM;

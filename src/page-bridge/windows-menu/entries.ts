@@ -10,7 +10,7 @@ export type MenuEntry =
       readonly kind: 'command';
       readonly command: DesktopMenuCommand;
       readonly label: string;
-      /** The key that does the same. */
+      /** Shortcut for the same command. */
       readonly hint: string | undefined;
     };
 
@@ -38,7 +38,7 @@ const HINTS: Partial<Readonly<Record<DesktopMenuCommand, string>>> = {
   'toggle-fullscreen': 'F11',
 };
 
-/** All that the app has to offer: on Windows it has no other menu. */
+/** Returns the entries of the menu in the window, which is the app's only menu on Windows. */
 export function menuEntries(locale: Language, productName: string): readonly MenuEntry[] {
   const section = (name: keyof typeof sectionTexts): MenuEntry => ({
     kind: 'section',

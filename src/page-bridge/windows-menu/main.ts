@@ -13,7 +13,9 @@ import { menuEntries } from './entries.ts';
 import css from './menu.css' with { type: 'text' };
 import { createMenuItemButton, renderMenu } from './panel.ts';
 
-/** Given by the platform: this script runs as the body of a function, and builds the whole page. */
+/**
+ * Provided by the platform, which runs this script as a function. The script builds the whole page.
+ */
 declare const host: PageBridgeHost;
 
 const MENU_BUTTON_ID = 'application-menu-button';
@@ -60,7 +62,7 @@ function mountWindowsMenu(): void {
     }
   }
 
-  /** The view grows and shrinks behind what the page shows already. */
+  /** Shows or hides the menu. The app then resizes the view. */
   function tell(open: boolean): void {
     button.ariaExpanded = String(open);
     menu.hidden = !open;
@@ -105,7 +107,7 @@ function mountWindowsMenu(): void {
     else return;
     event.preventDefault();
   });
-  // Around the menu the page below it is seen, and so is meant.
+  // A click beside the menu is meant for the page below.
   document.documentElement.addEventListener('click', ({ target }) => {
     if (target === document.documentElement || target === document.body) close();
   });

@@ -4,7 +4,7 @@ import { type DesktopMenuCommand, desktopMenuRequests } from '../../shell/channe
 import { createElement } from '../closed-shadow-tree.ts';
 import type { MenuEntry } from './entries.ts';
 
-/** Its names are English in both languages. */
+/** The names of these buttons are English in both languages. */
 const ZOOM_BUTTONS = [
   { command: 'zoom-out', text: '−', name: 'Zoom out' },
   { command: 'zoom-reset', text: '100%', name: 'Reset zoom' },
@@ -12,13 +12,13 @@ const ZOOM_BUTTONS = [
 ] as const;
 
 export interface MenuPanel {
-  /** As an answer of the app has it. */
+  /** Shows the zoom factor from a response of the app. */
   showZoom(answer: unknown): void;
-  /** These are grey, and all others are not. */
+  /** Disables these commands, and enables all others. */
   disable(commands: readonly DesktopMenuCommand[]): void;
 }
 
-/** Fills the menu. */
+/** Adds the entries to the menu. */
 export function renderMenu(
   menu: HTMLElement,
   entries: readonly MenuEntry[],
@@ -54,7 +54,7 @@ export function renderMenu(
       return createElement('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
     }
     const { command, hint } = entry;
-    // Its name is without the key.
+    // The accessible name does not include the shortcut.
     const item = createMenuItemButton({
       role: 'menuitem',
       className: command,
@@ -82,14 +82,14 @@ export function renderMenu(
   }
   return {
     showZoom,
-    // Not by `disabled`: the one that has the keyboard would lose it to nobody.
+    // Not `disabled`, because a disabled button loses the focus.
     disable(commands) {
       for (const [command, item] of items) item.ariaDisabled = String(commands.includes(command));
     },
   };
 }
 
-/** Pressed with the mouse, it leaves the keyboard where it is. */
+/** Creates a button that does not take the focus when it is clicked. */
 export function createMenuItemButton(properties: Partial<HTMLButtonElement>): HTMLButtonElement {
   const button = createElement('button', { type: 'button', ...properties });
   button.addEventListener('mousedown', (event) => event.preventDefault());
