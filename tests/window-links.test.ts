@@ -75,7 +75,7 @@ test("saves a file of the agent's page where the user wants it", async (t) => {
 
   desktop.choose('pick-save-path', join(directory, 'no', 'such', 'folder'));
   await user.clicks('save');
-  await user.sees('文件没有保存');
+  await user.sees('文件未能保存');
   await user.clicks('好');
 
   // A file that the browser can show opens in a window of its own, where it can be saved, too.

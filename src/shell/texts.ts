@@ -10,13 +10,16 @@ export const pickDirectoryTitle: Bilingual = {
 
 export const saveDownloadTitle: Bilingual = { zh: '保存文件', en: 'Save File' };
 
-export const downloadFailed: Bilingual = { zh: '文件没有保存。', en: 'The file was not saved.' };
+export const downloadFailed: Bilingual = {
+  zh: '文件未能保存。请检查网络、磁盘空间和文件夹权限，然后重新下载。',
+  en: 'The file could not be saved. Check your connection, the free disk space, and the folder’s permissions, then download it again.',
+};
 
 export const okButton: Bilingual = { zh: '好', en: 'OK' };
 
 export const browserCrashedAgain: Bilingual = {
-  zh: '显示窗口的浏览器在一分钟内两次意外退出，应用只能停在这里。请重新启动应用；如果反复出现，请更新或重新安装浏览器。',
-  en: 'The browser that shows the window ended twice within a minute, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',
+  zh: '用来显示窗口的浏览器在一分钟内两次意外退出，应用需要关闭。请重新打开应用；如果反复出现，请更新或重新安装浏览器。',
+  en: 'The app has to close because the browser behind its window crashed twice within a minute. Open the app again; if this keeps happening, update or reinstall the browser.',
 };
 
 /**
@@ -156,12 +159,12 @@ export const webImportTexts = {
  */
 export const webImportSkipped = {
   message: {
-    zh: '有 {n} 项无法读取，没有导入',
-    en: '{n} item{s} could not be read and did not come along',
+    zh: '有 {n} 项无法读取，未能导入',
+    en: '{n} item{s} could not be read or imported',
   },
   detail: {
-    zh: '其余数据都已导入。没有导入的内容仍在网页版的数据目录中：',
-    en: 'Everything else was imported. What is missing is still in the web home:',
+    zh: '其余数据均已导入。以下内容仍在网页版的数据目录中：',
+    en: 'Everything else was imported. These items are still in the web version’s data folder:',
   },
 } as const satisfies Readonly<Record<string, Bilingual>>;
 

@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../common/language.ts';
 
 export const pageCrashedAgain: Bilingual = {
-  zh: '窗口里的页面反复意外退出，应用只能停在这里。请重新启动应用；如果反复出现，请更新或重新安装浏览器。',
-  en: 'The page in the window ended again and again, so the app has to stop here. Start it again; if this keeps happening, update or reinstall the browser.',
+  zh: '窗口中的页面反复崩溃，应用需要关闭。请重新打开应用；如果反复出现，请更新或重新安装浏览器。',
+  en: 'The app has to close because its page keeps crashing. Open the app again; if this keeps happening, update or reinstall the browser.',
 };
