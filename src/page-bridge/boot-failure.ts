@@ -101,7 +101,7 @@ function textOf(error: unknown): string {
 /** Returns the page's failure text without empty lines. */
 function readBootFailure(): string | undefined {
   const element = document.querySelector<HTMLElement>(START_SCREEN_SELECTOR);
-  // biome-ignore lint/performance/useDomNodeTextContent: the lines are those that a person sees.
+  // biome-ignore lint/performance/useDomNodeTextContent: innerText has the lines that the user sees.
   const text = element?.innerText || element?.textContent;
   if (!text?.includes(BOOT_FAILURE_TITLE)) return undefined;
   const lines = text.split('\n').map((line) => line.trim());

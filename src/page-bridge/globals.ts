@@ -56,7 +56,7 @@ export function createPageGlobals(
   channel: PageChannel,
   updateDisplay: Omit<UpdateDisplay, 'mount'>,
 ) {
-  const hearsOf = (push: PagePush<[]>) => (listener: () => void) =>
+  const listenTo = (push: PagePush<[]>) => (listener: () => void) =>
     channel.subscribe(push, listener);
   return {
     __RAVK_DIRECTORY_PICKER__: Object.freeze({
@@ -98,18 +98,18 @@ export function createPageGlobals(
     __RAVK_LOCALE__: createLocaleBridge(channel, updateDisplay.setLocale),
     ravkSession: createSessionBridge(channel),
     ...(isHarnessUrl(address) && {
-      ravkSettingsShortcut: Object.freeze({ onToggle: hearsOf(settingsToggled) }),
-      ravkSidebarShortcut: Object.freeze({ onToggle: hearsOf(sidebarToggled) }),
+      ravkSettingsShortcut: Object.freeze({ onToggle: listenTo(settingsToggled) }),
+      ravkSidebarShortcut: Object.freeze({ onToggle: listenTo(sidebarToggled) }),
     }),
     ravkCreditUsage: createCreditUsageBridge(channel),
     ravkGatewayStatus: createGatewayStatusBridge(channel),
     ravkAutomation: Object.freeze({
       ...createRequestMethods(channel, automationRequests),
-      onOpenSession: hearsOf(openAutomationSession),
+      onOpenSession: listenTo(openAutomationSession),
     }),
     ravkQuestionNotifications: Object.freeze({
       ...createRequestMethods(channel, questionRequests),
-      onOpenSession: hearsOf(openQuestionSession),
+      onOpenSession: listenTo(openQuestionSession),
     }),
     ravkWhatsNew: Object.freeze(createRequestMethods(channel, whatsNewRequests)),
     ravkDesktopMode: Object.freeze({ development: argv.includes(DEVELOPMENT_MODE_ARGUMENT) }),

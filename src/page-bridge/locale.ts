@@ -8,19 +8,20 @@ import { desktopRequests } from '../shell/channels.ts';
  * too.
  */
 export function createLocaleBridge(channel: PageChannel, observe: (locale: Language) => void) {
-  function tell(value: unknown): void {
+  function observeLocale(value: unknown): void {
     const locale = menuLocaleOf(value);
     if (locale) observe(locale);
   }
   return Object.freeze({
     async read() {
       const bootstrap = await channel.request(desktopRequests.readLocale);
-      if (isRecord(bootstrap) && Array.isArray(bootstrap.languages)) tell(bootstrap.languages[0]);
+      if (isRecord(bootstrap) && Array.isArray(bootstrap.languages))
+        observeLocale(bootstrap.languages[0]);
       return bootstrap;
     },
     /** Call when the user has chosen another language. The app's menu changes with it. */
     onChange(locale: unknown) {
-      tell(locale);
+      observeLocale(locale);
       channel.request(desktopRequests.changeLocale, locale).catch(() => {});
     },
   });

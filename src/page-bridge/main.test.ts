@@ -5,7 +5,7 @@ import { showAboutOnPage } from '../shell/channels.ts';
 import { isPluginLoadError } from './boot-failure.ts';
 import { createBridgeTestPages } from './test-page.ts';
 
-const { person, requests, open } = await createBridgeTestPages();
+const { user, requests, open } = await createBridgeTestPages();
 
 test('shows both versions in About until it is closed, and a button to check for updates', async (t) => {
   const asked: string[] = [];
@@ -14,18 +14,18 @@ test('shows both versions in About until it is closed, and a button to check for
   const info = { desktopVersion: '0.1.986', harnessVersion: '0.2.2-rc.1', locale: 'zh' } as const;
 
   page.push(showAboutOnPage, info);
-  await person.sees('关于 Orvane AI Staging');
-  await person.sees('内置 Harness 版本：0.2.2-rc.1');
+  await user.sees('关于 Orvane AI Staging');
+  await user.sees('内置 Harness 版本：0.2.2-rc.1');
   page.push(showAboutOnPage, { ...info, locale: 'en' });
-  await person.sees('Orvane AI Staging version: 0.1.986');
-  await person.presses('Escape');
-  await person.types('back');
-  assert.equal(await person.evaluate('document.querySelector("input").value'), 'back');
+  await user.sees('Orvane AI Staging version: 0.1.986');
+  await user.presses('Escape');
+  await user.types('back');
+  assert.equal(await user.evaluate('document.querySelector("input").value'), 'back');
 
   page.push(showAboutOnPage, { ...info, locale: 'en' });
-  await person.clicks('Check for updates');
+  await user.clicks('Check for updates');
   await eventually(() => asked.length === 1);
-  assert.ok(!(await person.text()).includes('0.1.986'));
+  assert.ok(!(await user.text()).includes('0.1.986'));
 });
 
 /** Opens a page that fails. Returns the reports that the app gets. */
@@ -47,9 +47,9 @@ test('reports several plugin failures together, and only once', async (t) => {
     </script>`,
   );
   await eventually(() => reports.length > 0);
-  const quiet = Date.now() - Number(await person.evaluate('last'));
+  const quiet = Date.now() - Number(await user.evaluate('last'));
   assert.ok(quiet >= 400, `${quiet} ms`);
-  await person.evaluate('new Promise((resolve) => setTimeout(resolve, 1500))');
+  await user.evaluate('new Promise((resolve) => setTimeout(resolve, 1500))');
   assert.deepEqual(reports, [
     'failed to import   LOADER entry\nFailed to import\nloader entry "notes"',
   ]);
@@ -62,9 +62,9 @@ test('reports the failure text of the page until the page has started', async (t
   assert.deepEqual(reports, ['Failed to load plugins\nteam-calendar']);
 
   const later = await openFailingPage(t, '<div data-ravk-sidebar-root></div>');
-  await person.evaluate(`document.body.append('begun'), new Promise(requestAnimationFrame)`);
-  await person.evaluate(`document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(boot)})`);
-  await person.evaluate('new Promise((resolve) => setTimeout(resolve, 600))');
+  await user.evaluate(`document.body.append('begun'), new Promise(requestAnimationFrame)`);
+  await user.evaluate(`document.body.insertAdjacentHTML('beforeend', ${JSON.stringify(boot)})`);
+  await user.evaluate('new Promise((resolve) => setTimeout(resolve, 600))');
   assert.deepEqual(later, []);
 });
 
@@ -102,7 +102,7 @@ const LAYOUT = `(() => {
 
 test("leaves room for the caption buttons on Windows, and gives them the page's theme", async (t) => {
   const told: string[] = [];
-  const hears = (...expected: readonly string[]) =>
+  const receives = (...expected: readonly string[]) =>
     eventually(() => told.splice(0).join() === expected.join());
   requests.handle('desktop-titlebar:set-theme', (_sender, look) => told.push(look.join(' ')));
   requests.handle('desktop-titlebar:close-menu', () => told.push('close menu'));
@@ -124,44 +124,42 @@ test("leaves room for the caption buttons on Windows, and gives them the page's 
     ['--ravk-desktop-windows-titlebar'],
   );
   assert.equal(
-    await person.evaluate(LAYOUT),
+    await user.evaluate(LAYOUT),
     'strip 80 184 36 seat 12 4 header 76 192px corner 38 20 page 36 panel 36 0',
   );
-  await hears('false #f8f8f6');
-  await person.evaluate('document.body.dataset.kvDarkTheme = ""');
-  await hears('true #f8f8f6');
-  await person.evaluate(
+  await receives('false #f8f8f6');
+  await user.evaluate('document.body.dataset.kvDarkTheme = ""');
+  await receives('true #f8f8f6');
+  await user.evaluate(
     'delete document.body.dataset.kvDarkTheme, document.body.style.background = "none"',
   );
-  await hears('false ');
+  await receives('false ');
 
   const stripIsThere = () =>
-    person.evaluate(
-      `document.getElementById('ravk-desktop-windows-drag-region').checkVisibility()`,
-    );
-  await person.evaluate('document.querySelector("dialog").showModal()');
+    user.evaluate(`document.getElementById('ravk-desktop-windows-drag-region').checkVisibility()`);
+  await user.evaluate('document.querySelector("dialog").showModal()');
   await eventually(async () => !(await stripIsThere()));
-  await person.evaluate('document.querySelector("dialog").style.opacity = 0');
+  await user.evaluate('document.querySelector("dialog").style.opacity = 0');
   await eventually(async () => Boolean(await stripIsThere()));
 
   const sidebarIs = (width: string) =>
     eventually(
       async () =>
-        (await person.evaluate(
+        (await user.evaluate(
           `document.documentElement.style.getPropertyValue('--ravk-desktop-windows-sidebar-width')`,
         )) === width,
     );
   await sidebarIs('0px');
-  await person.evaluate(
+  await user.evaluate(
     `document.querySelector('.frame').innerHTML = '<div style="width: 264px"><nav data-ravk-sidebar-root>'`,
   );
   await sidebarIs('264px');
-  await person.evaluate(`document.querySelector('.frame').remove()`);
+  await user.evaluate(`document.querySelector('.frame').remove()`);
   await sidebarIs('0px');
 
-  await person.evaluate(
+  await user.evaluate(
     `document.querySelector('dialog').close(), document.body.append(Object.assign(document.createElement('button'), { textContent: 'Press' }))`,
   );
-  await person.clicks('Press');
-  await hears('close menu');
+  await user.clicks('Press');
+  await receives('close menu');
 });

@@ -24,9 +24,9 @@ export interface Modal {
 }
 
 /** The top dialog, which handles the keys. */
-let front: { hear(event: KeyboardEvent): void } | undefined;
+let topDialog: { onKeyDown(event: KeyboardEvent): void } | undefined;
 // Registered before any listener of the page, so that the page cannot handle a key first.
-addEventListener('keydown', (event) => front?.hear(event), { capture: true });
+addEventListener('keydown', (event) => topDialog?.onKeyDown(event), { capture: true });
 
 /** Call only before the page's own scripts run. */
 export function createModal(options: {
@@ -52,9 +52,9 @@ export function createModal(options: {
   let shown = false;
   let first: HTMLElement = dialog;
   let last: HTMLElement = dialog;
-  let behind: typeof front;
+  let behind: typeof topDialog;
 
-  function hear(event: KeyboardEvent): void {
+  function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Escape' && event.key !== 'Tab') return;
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -79,8 +79,8 @@ export function createModal(options: {
       last = to;
       if (!shown) {
         shown = true;
-        behind = front;
-        front = { hear };
+        behind = topDialog;
+        topDialog = { onKeyDown };
         setVisible(tree.host, true);
         showModal(dialog);
         focus(last);
@@ -92,7 +92,7 @@ export function createModal(options: {
     close() {
       if (!shown) return;
       shown = false;
-      front = behind;
+      topDialog = behind;
       // The browser returns the focus to the element that had it before.
       closeDialog(dialog);
       setVisible(tree.host, false);

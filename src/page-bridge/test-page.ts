@@ -17,9 +17,9 @@ export async function createBridgeTestPages() {
   const script = readFileSync(join(browser.ownPagesDirectory, 'page-bridge.js'), 'utf8');
   before(() => browser.host.start());
   after(() => browser.end());
-  const person = createSimulatedUser(browser.profileDirectory);
+  const user = createSimulatedUser(browser.profileDirectory);
   return {
-    person,
+    user,
     requests: browser.host.pageRequests,
     /** Opens a page in the light theme, until the test ends. */
     async open(t: TestContext, html: string, argv: readonly string[] = []): Promise<Page> {
@@ -39,7 +39,7 @@ export async function createBridgeTestPages() {
       await window.page.load(site.origin);
       window.show();
       // Keys that are pressed before that are lost.
-      await eventually(async () => (await person.evaluate('document.hasFocus()')) === true);
+      await eventually(async () => (await user.evaluate('document.hasFocus()')) === true);
       return window.page;
     },
   };

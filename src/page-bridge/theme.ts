@@ -1,5 +1,5 @@
-const ROOT_MARKS = ['data-kv-theme-source', 'data-theme'];
-const BODY_MARK = 'data-kv-dark-theme';
+const ROOT_ATTRIBUTES = ['data-kv-theme-source', 'data-theme'];
+const BODY_ATTRIBUTE = 'data-kv-dark-theme';
 
 /**
  * Adds the app's own elements to the page, above its content, and gives them the page's theme.
@@ -27,10 +27,10 @@ function followAppTheme(apply: (dark: boolean) => void): void {
     follow();
   });
   function watchBody(): void {
-    if (document.body) observer.observe(document.body, { attributeFilter: [BODY_MARK] });
+    if (document.body) observer.observe(document.body, { attributeFilter: [BODY_ATTRIBUTE] });
   }
 
-  observer.observe(document.documentElement, { childList: true, attributeFilter: ROOT_MARKS });
+  observer.observe(document.documentElement, { childList: true, attributeFilter: ROOT_ATTRIBUTES });
   watchBody();
   system.addEventListener('change', follow);
   follow();
@@ -42,7 +42,7 @@ function followAppTheme(apply: (dark: boolean) => void): void {
  */
 function appThemeIsDark(system: MediaQueryList): boolean {
   const root = document.documentElement;
-  if (document.body?.hasAttribute(BODY_MARK)) return true;
+  if (document.body?.hasAttribute(BODY_ATTRIBUTE)) return true;
   if (root.hasAttribute('data-kv-theme-source')) return false;
   const theme = root.getAttribute('data-theme');
   return theme === 'dark' || (theme !== 'light' && system.matches);

@@ -9,7 +9,7 @@ const SIDEBAR_WIDTH = '--ravk-desktop-windows-sidebar-width';
 
 const MODALS = 'dialog[open], [role=dialog], [role=alertdialog], [aria-modal=true]';
 /** Attributes that can show or hide a dialog. */
-const MODAL_MARKS = ['open', 'style', 'class', 'hidden', 'aria-hidden', 'aria-modal', 'role'];
+const MODAL_ATTRIBUTES = ['open', 'style', 'class', 'hidden', 'aria-hidden', 'aria-modal', 'role'];
 
 /**
  * On Windows, the page fills the window up to its top edge, where the caption buttons and the app's
@@ -42,17 +42,17 @@ function installDragRegion(document: Document): void {
   let scheduled = false;
   const follow = () => {
     scheduled = false;
-    const away = [...document.querySelectorAll(MODALS)].some(isVisible);
-    if (region.hidden === away) return;
-    region.hidden = away;
-    document.documentElement.toggleAttribute('data-ravk-no-drag', away);
+    const isDialogOpen = [...document.querySelectorAll(MODALS)].some(isVisible);
+    if (region.hidden === isDialogOpen) return;
+    region.hidden = isDialogOpen;
+    document.documentElement.toggleAttribute('data-ravk-no-drag', isDialogOpen);
   };
   const observer = new MutationObserver(() => {
     if (!scheduled) requestAnimationFrame(follow);
     scheduled = true;
   });
   follow();
-  observer.observe(document, { childList: true, subtree: true, attributeFilter: MODAL_MARKS });
+  observer.observe(document, { childList: true, subtree: true, attributeFilter: MODAL_ATTRIBUTES });
 }
 
 function isVisible(element: Element): boolean {
@@ -63,9 +63,10 @@ function isVisible(element: Element): boolean {
 
 /** Writes the width of the page's sidebar into a CSS variable. */
 function trackSidebarLayout({ documentElement: root }: Document): void {
-  const tell = (width: number) => root.style.setProperty(SIDEBAR_WIDTH, `${Math.max(0, width)}px`);
+  const setWidth = (width: number) =>
+    root.style.setProperty(SIDEBAR_WIDTH, `${Math.max(0, width)}px`);
   let column: Element | null | undefined;
-  const sizes = new ResizeObserver(() => tell(column?.getBoundingClientRect().width ?? 0));
+  const sizes = new ResizeObserver(() => setWidth(column?.getBoundingClientRect().width ?? 0));
   const follow = () => {
     const found = root.querySelector(SIDEBAR_SELECTOR)?.parentElement ?? null;
     if (found === column) return;
@@ -73,7 +74,7 @@ function trackSidebarLayout({ documentElement: root }: Document): void {
     sizes.disconnect();
     // The observer also reports the first size.
     if (found) sizes.observe(found, { box: 'border-box' });
-    else tell(0);
+    else setWidth(0);
   };
   follow();
   new MutationObserver(follow).observe(root, { childList: true, subtree: true });

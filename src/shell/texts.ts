@@ -74,15 +74,15 @@ export function aboutText(
   harnessVersion: string,
   locale: Language,
 ) {
-  const say = (key: keyof typeof aboutTexts, version = '') =>
+  const textOf = (key: keyof typeof aboutTexts, version = '') =>
     aboutTexts[key][locale]
       .replace('{product}', () => productName)
       .replace('{version}', () => version);
   return {
-    title: say('title'),
-    desktopLine: say('desktop', desktopVersion),
-    harnessLine: say('harness', harnessVersion),
-    hint: say('hint'),
+    title: textOf('title'),
+    desktopLine: textOf('desktop', desktopVersion),
+    harnessLine: textOf('harness', harnessVersion),
+    hint: textOf('hint'),
   };
 }
 

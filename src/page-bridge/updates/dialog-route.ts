@@ -13,13 +13,13 @@ export interface UpdateDialogRoute {
 }
 
 export function createUpdateDialogRoute(fallback: OpenDialog): UpdateDialogRoute {
-  const takers: OpenDialog[] = [];
+  const listeners: OpenDialog[] = [];
   return Object.freeze<UpdateDialogRoute>({
     open(request) {
-      const taker = takers.at(-1);
-      if (!taker) return fallback(request);
+      const latest = listeners.at(-1);
+      if (!latest) return fallback(request);
       try {
-        taker({ check: request.check });
+        latest({ check: request.check });
       } catch (error) {
         console.error(
           '[updater] the Harness UI could not open the update dialog; the app’s own is shown instead:',
@@ -30,11 +30,11 @@ export function createUpdateDialogRoute(fallback: OpenDialog): UpdateDialogRoute
     },
     take(listener) {
       if (typeof listener !== 'function') throw new TypeError('onOpenDialog needs a listener');
-      let taken = true;
-      takers.push(listener);
+      let isRegistered = true;
+      listeners.push(listener);
       return () => {
-        if (taken) takers.splice(takers.lastIndexOf(listener), 1);
-        taken = false;
+        if (isRegistered) listeners.splice(listeners.lastIndexOf(listener), 1);
+        isRegistered = false;
       };
     },
   });

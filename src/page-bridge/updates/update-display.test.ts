@@ -9,7 +9,7 @@ import {
 } from '../../updates/channels.ts';
 import { createBridgeTestPages } from '../test-page.ts';
 
-const { person, requests, open } = await createBridgeTestPages();
+const { user, requests, open } = await createBridgeTestPages();
 const common = { currentVersion: '1.3.0', manual: false };
 const idle: UpdateStatus = { ...common, phase: 'idle' };
 const ready: UpdateStatus = { ...common, phase: 'downloaded', availableVersion: '1.4.0' };
@@ -48,37 +48,37 @@ async function openPage(t: TestContext, html: string, first = idle) {
   };
 }
 
-const seesNo = (text: string) => eventually(async () => !(await person.text()).includes(text));
+const seesNo = (text: string) => eventually(async () => !(await user.text()).includes(text));
 const cardPhase = () =>
-  person.evaluate(`document.getElementById('ravk-desktop-update-root')?.dataset.updatePhase`);
+  user.evaluate(`document.getElementById('ravk-desktop-update-root')?.dataset.updatePhase`);
 
 test('shows a card for a downloaded version, which installs it, closes, or leaves the display to the page', async (t) => {
   const page = await openPage(t, 'At work', ready);
-  await person.sees('New version 1.4.0');
+  await user.sees('New version 1.4.0');
 
-  await person.evaluate(
+  await user.evaluate(
     'globalThis.release = [ravkUpdates.claimDisplay(), ravkUpdates.claimDisplay()], 0',
   );
   await seesNo('1.4.0');
-  await person.evaluate('release[0](), release[0]()');
+  await user.evaluate('release[0](), release[0]()');
   page.status(failed);
   await eventually(async () => (await cardPhase()) === 'error');
-  assert.equal(await person.text(), 'At work');
-  await person.evaluate('release[1]()');
-  await person.sees('Update not finished');
+  assert.equal(await user.text(), 'At work');
+  await user.evaluate('release[1]()');
+  await user.sees('Update not finished');
 
   page.status(ready);
-  await person.clicks('Restart to update');
-  await person.sees('Installing update');
+  await user.clicks('Restart to update');
+  await user.sees('Installing update');
   page.status(ready);
   (await page.answer()).reject(new Error('Not now.'));
-  await person.clicks('Close');
+  await user.clicks('Close');
   await seesNo('1.4.0');
   await page.hasAsked('install', 'dismiss 1.4.0');
 
-  await person.evaluate(`__RAVK_LOCALE__.onChange('zh-Hans-CN')`);
+  await user.evaluate(`__RAVK_LOCALE__.onChange('zh-Hans-CN')`);
   page.status({ ...ready, availableVersion: '1.5.0' });
-  await person.sees('新版本 1.5.0');
+  await user.sees('新版本 1.5.0');
 });
 
 test('does not restart the app on a click or key that was meant for something else', async (t) => {
@@ -86,22 +86,22 @@ test('does not restart the app on a click or key that was meant for something el
     t,
     '<button id="send" style="position: fixed; inset: 0">Send</button>',
   );
-  await person.evaluate(`void new MutationObserver(() => {
+  await user.evaluate(`void new MutationObserver(() => {
     globalThis.reached ??= document.elementFromPoint(innerWidth - 40, innerHeight - 40).id;
   }).observe(document.getElementById('ravk-desktop-update-root'), { attributeFilter: ['hidden'] })`);
   page.status(ready);
-  await person.sees('New version 1.4.0');
-  assert.equal(await person.evaluate('reached'), 'send');
+  await user.sees('New version 1.4.0');
+  assert.equal(await user.evaluate('reached'), 'send');
 
   page.status({ ...common, phase: 'downloading', percent: 99, availableVersion: '1.4.0' });
   page.openDialog();
-  await person.sees('downloading 99%');
+  await user.sees('downloading 99%');
   page.status(ready);
-  await person.sees('ready to install');
-  await person.presses('Enter');
-  await person.presses('Escape');
+  await user.sees('ready to install');
+  await user.presses('Enter');
+  await user.presses('Escape');
   await seesNo('ready to install');
-  await person.clicks('Restart to update');
+  await user.clicks('Restart to update');
   await page.hasAsked('install');
 });
 
@@ -112,64 +112,62 @@ test('keeps the focus in the dialog, and prefers a newer state to an older resul
   );
   page.status({ ...common, phase: 'checking' });
   page.openDialog();
-  await person.sees('Checking for updates…');
-  await person.presses('Tab');
+  await user.sees('Checking for updates…');
+  await user.presses('Tab');
   page.status(failed);
-  await person.sees('this version is still running');
+  await user.sees('this version is still running');
 
-  await person.presses('Tab');
-  await person.presses('Tab');
-  await person.presses('Enter');
-  await person.sees('Checking for updates…');
+  await user.presses('Tab');
+  await user.presses('Tab');
+  await user.presses('Enter');
+  await user.sees('Checking for updates…');
   page.status({ ...common, phase: 'downloading', percent: 12, availableVersion: '1.4.0' });
   (await page.answer()).resolve(failed);
-  await person.sees('Found v1.4.0, downloading 12%');
-  await person.presses('Escape');
-  await person.types('back');
-  assert.equal(await person.evaluate('document.querySelector("input").value + keys'), 'back');
+  await user.sees('Found v1.4.0, downloading 12%');
+  await user.presses('Escape');
+  await user.types('back');
+  assert.equal(await user.evaluate('document.querySelector("input").value + keys'), 'back');
 
   page.status(ready);
   page.openDialog();
-  await person.sees('v1.4.0 is ready to install');
-  await person.presses('Enter');
-  await person.sees('Restarting…');
-  await person.presses('Escape');
+  await user.sees('v1.4.0 is ready to install');
+  await user.presses('Enter');
+  await user.sees('Restarting…');
+  await user.presses('Escape');
   page.status(failed);
-  await person.clicks('Go to download page');
+  await user.clicks('Go to download page');
   await page.hasAsked('check', 'install', 'open-download-page');
 });
 
 test('shows a running check at once when the user asks again', async (t) => {
   const page = await openPage(t, 'At work', failed);
-  await person.clicks('Retry');
-  await person.sees('Checking for updates…');
-  await person.presses('Escape');
+  await user.clicks('Retry');
+  await user.sees('Checking for updates…');
+  await user.presses('Escape');
   await seesNo('Checking');
-  await person.clicks('Retry');
-  await person.sees('Checking for updates…');
+  await user.clicks('Retry');
+  await user.sees('Checking for updates…');
   (await page.answer()).resolve({ ...common, phase: 'up-to-date' });
-  await person.sees('v1.3.0 is the latest version');
+  await user.sees('v1.3.0 is the latest version');
   await page.hasAsked('check');
 });
 
 test('offers a way on when a check fails to start, also above a dialog of the page', async (t) => {
   const page = await openPage(t, '<dialog id="own">Export</dialog>', failed);
-  await person.evaluate(
-    'own.showModal(), ravkUpdates.onOpenDialog(() => { throw new Error(); }), 0',
-  );
+  await user.evaluate('own.showModal(), ravkUpdates.onOpenDialog(() => { throw new Error(); }), 0');
   page.openDialog();
-  await person.clicks('Try again');
+  await user.clicks('Try again');
   (await page.answer()).reject(new Error('Refused.'));
-  await person.sees('Couldn’t check for updates. Try again later.');
-  await person.presses('Escape');
-  await person.sees('Export');
+  await user.sees('Couldn’t check for updates. Try again later.');
+  await user.presses('Escape');
+  await user.sees('Export');
 });
 
 test('continues to show a check after the page has been replaced', async (t) => {
   const page = await openPage(t, 'At work', { ...common, manual: true, phase: 'checking' });
-  await person.sees('Checking for updates…');
+  await user.sees('Checking for updates…');
   page.status({ ...common, phase: 'up-to-date' });
-  await person.clicks('Got it');
+  await user.clicks('Got it');
   await seesNo('latest version');
 });
 
@@ -177,9 +175,9 @@ test("gives the card and the dialog the page's theme", async (t) => {
   await openPage(t, 'At work', ready);
   const follows = (change: string, theme: string) =>
     eventually(async () => {
-      await person.evaluate(`${change}, 0`);
+      await user.evaluate(`${change}, 0`);
       return (
-        (await person.evaluate(
+        (await user.evaluate(
           `[...document.querySelectorAll('[id^=ravk-desktop-update]')].map((host) => host.dataset.theme).join()`,
         )) === `${theme},${theme}`
       );
@@ -194,9 +192,9 @@ test("gives the card and the dialog the page's theme", async (t) => {
 
 test('adds neither card nor dialog to a page with its own card', async (t) => {
   await openPage(t, '<p id="ravk-desktop-update-root">Own card</p>', ready);
-  assert.equal(await person.text(), 'Own card');
+  assert.equal(await user.text(), 'Own card');
   assert.equal(
-    await person.evaluate(`document.getElementById('ravk-desktop-update-dialog-root')`),
+    await user.evaluate(`document.getElementById('ravk-desktop-update-dialog-root')`),
     null,
   );
 });
@@ -248,24 +246,22 @@ test('gives hostile scripts no access to the elements above the page', async (t)
   await arrives('downloaded');
   page.openDialog();
   await eventually(async () =>
-    Boolean(
-      await person.evaluate(`document.activeElement.id === 'ravk-desktop-update-dialog-root'`),
-    ),
+    Boolean(await user.evaluate(`document.activeElement.id === 'ravk-desktop-update-dialog-root'`)),
   );
-  await person.presses('Tab');
-  await person.presses('Enter');
+  await user.presses('Tab');
+  await user.presses('Enter');
   (await page.answer()).reject(new Error('Not now.'));
   page.status(failed);
   await arrives('error');
-  await person.presses('Tab');
-  await person.presses('Enter');
+  await user.presses('Tab');
+  await user.presses('Enter');
   await page.hasAsked('install', 'open-download-page');
-  await person.presses('Escape');
+  await user.presses('Escape');
   page.openAbout();
   await eventually(async () =>
-    Boolean(await person.evaluate(`document.activeElement.id === 'ravk-desktop-about-root'`)),
+    Boolean(await user.evaluate(`document.activeElement.id === 'ravk-desktop-about-root'`)),
   );
-  await person.presses('Tab');
-  await person.presses('Enter');
-  assert.equal(await person.evaluate('seen'), 'ready');
+  await user.presses('Tab');
+  await user.presses('Enter');
+  assert.equal(await user.evaluate('seen'), 'ready');
 });

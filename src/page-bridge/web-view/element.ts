@@ -57,13 +57,13 @@ export function installWebViews(channel: PageChannel): void {
 
   /** Returns the lease of the element's website, when it is attached. */
   async function leaseOf(element: Element): Promise<string> {
-    follow();
+    syncElements();
     const view = shown.get(element);
     if (!view) throw new Error('The web view is not in the page.');
     await view.attached;
     return view.lease;
   }
-  async function take(element: Element, step: WebViewCommand): Promise<void> {
+  async function runCommand(element: Element, step: WebViewCommand): Promise<void> {
     await channel.request(webViewRequests.step, await leaseOf(element), step);
   }
 
@@ -93,16 +93,16 @@ export function installWebViews(channel: PageChannel): void {
       await channel.request(webViewRequests.load, await leaseOf(this), address);
     }
     back() {
-      return take(this, 'back');
+      return runCommand(this, 'back');
     }
     forward() {
-      return take(this, 'forward');
+      return runCommand(this, 'forward');
     }
     reload() {
-      return take(this, 'reload');
+      return runCommand(this, 'reload');
     }
     stop() {
-      return take(this, 'stop');
+      return runCommand(this, 'stop');
     }
   }
   // TypeScript does not allow a class to replace this property of all elements.
@@ -113,10 +113,10 @@ export function installWebViews(channel: PageChannel): void {
   });
   const { createElement } = document;
   document.createElement = (name: string, options?: ElementCreationOptions) =>
-    dress(createElement.call(document, name, options));
+    upgrade(createElement.call(document, name, options));
 
   /** Gives the element its methods. A custom element would need a hyphen in its name. */
-  function dress<Kind extends Element>(element: Kind): Kind {
+  function upgrade<Kind extends Element>(element: Kind): Kind {
     if (element.localName === TAG && !(element instanceof WebView)) {
       Object.setPrototypeOf(element, WebView.prototype);
     }
@@ -124,9 +124,9 @@ export function installWebViews(channel: PageChannel): void {
   }
 
   /** Attaches new elements of the document, and releases removed ones. */
-  function follow(): void {
+  function syncElements(): void {
     for (const element of document.getElementsByTagName(TAG)) {
-      dress(element);
+      upgrade(element);
       if (!shown.has(element)) show(element);
     }
     for (const [element, { lease }] of shown) {
@@ -182,7 +182,7 @@ export function installWebViews(channel: PageChannel): void {
   const style = new CSSStyleSheet();
   style.replaceSync(STYLE);
   document.adoptedStyleSheets.push(style);
-  new MutationObserver(follow).observe(document, {
+  new MutationObserver(syncElements).observe(document, {
     subtree: true,
     childList: true,
     attributeFilter: ['src', 'partition'],

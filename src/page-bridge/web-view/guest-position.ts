@@ -5,8 +5,8 @@ import { hasClosedShadowTree } from '../closed-shadow-tree.ts';
  * Distances between the points that are tested for elements above the view. Every menu is larger
  * than that.
  */
-const ACROSS = 64;
-const DOWN = 24;
+const HORIZONTAL_STEP = 64;
+const VERTICAL_STEP = 24;
 
 /**
  * Returns the position of the website for an element. The website is above the whole page, so its
@@ -24,8 +24,8 @@ export function measureGuestPosition(
     : undefined;
   if (!area) return { bounds, seen: [] };
   let seen: readonly Bounds[] = [area];
-  const { covers, untouched } = lookAt(element, area);
-  for (const hole of covers.flatMap(rowsOf)) seen = seen.flatMap((part) => without(hole, part));
+  const { covers, untouched } = findCovers(element, area);
+  for (const hole of covers.flatMap(rowsOf)) seen = seen.flatMap((part) => subtract(hole, part));
   return { bounds, seen, untouched };
 }
 
@@ -60,20 +60,20 @@ function boxOf(element: Element): Bounds {
 /** Returns the part of the element that the window and its parent elements show. */
 function shownPart(element: Element, bounds: Bounds): Bounds | undefined {
   const viewport = { x: 0, y: 0, width: innerWidth, height: innerHeight };
-  let shown = common(bounds, viewport);
+  let shown = intersect(bounds, viewport);
   for (let box = element.parentElement; box && box !== document.body; box = box.parentElement) {
-    if (shown && getComputedStyle(box).overflow !== 'visible') shown = common(shown, boxOf(box));
+    if (shown && getComputedStyle(box).overflow !== 'visible') shown = intersect(shown, boxOf(box));
   }
   return shown;
 }
 
 /** Returns the elements above the area. `untouched` is true if no click would reach the element. */
-function lookAt(element: Element, area: Bounds) {
+function findCovers(element: Element, area: Bounds) {
   const covers: Cover[] = [];
   let untouched = true;
-  for (const y of pointsOf(area.y, area.height, DOWN)) {
-    for (const x of pointsOf(area.x, area.width, ACROSS)) {
-      if (covers.some((cover) => holds(cover, x, y))) continue;
+  for (const y of pointsOf(area.y, area.height, VERTICAL_STEP)) {
+    for (const x of pointsOf(area.x, area.width, HORIZONTAL_STEP)) {
+      if (covers.some((cover) => isInside(cover, x, y))) continue;
       const hit = document.elementFromPoint(x, y);
       if (element.contains(hit)) untouched = false;
       const cover = hit && coverAt(hit, element, area, x, y);
@@ -102,14 +102,14 @@ function coverAt(
   let hasBox = false;
   for (let part: Element | null = hit; part && !part.contains(element); part = part.parentElement) {
     const box = boxOf(part);
-    if (!holds(box, x, y) || hasClosedShadowTree(part)) continue;
+    if (!isInside(box, x, y) || hasClosedShadowTree(part)) continue;
     hasBox = true;
     const style = getComputedStyle(part);
     if (isPainted(part, style)) {
       cover = { ...box, radius: Number.parseFloat(style.borderTopLeftRadius) };
     }
   }
-  return hasBox ? cover : reachOf(hit, area, x, y);
+  return hasBox ? cover : measureCover(hit, area, x, y);
 }
 
 function isPainted(
@@ -124,7 +124,7 @@ function isPainted(
  * Measures a covered area by hit tests. Needed for the backdrop of a dialog, and for closed shadow
  * trees, which have no box that we can read.
  */
-function reachOf(hit: Element, area: Bounds, x: number, y: number): Cover {
+function measureCover(hit: Element, area: Bounds, x: number, y: number): Cover {
   const isHit = (x: number, y: number) => hit.contains(document.elementFromPoint(x, y));
   const across = (x: number, y: number) =>
     spanAround(x, area.x, area.x + area.width, (at) => isHit(at, y));
@@ -164,13 +164,13 @@ function spanAround(point: number, first: number, last: number, holds: (at: numb
  * Returns true if the point is in the box or less than a pixel beside it, where clicks hit the box,
  * too.
  */
-function holds(box: Bounds, x: number, y: number): boolean {
+function isInside(box: Bounds, x: number, y: number): boolean {
   const right = box.x + box.width;
   const bottom = box.y + box.height;
   return x > box.x - 1 && x < right + 1 && y > box.y - 1 && y < bottom + 1;
 }
 
-function common(one: Bounds, other: Bounds): Bounds | undefined {
+function intersect(one: Bounds, other: Bounds): Bounds | undefined {
   const x = Math.max(one.x, other.x);
   const y = Math.max(one.y, other.y);
   const width = Math.min(one.x + one.width, other.x + other.width) - x;
@@ -179,8 +179,8 @@ function common(one: Bounds, other: Bounds): Bounds | undefined {
 }
 
 /** Returns the parts above, below and beside the hole. */
-function without(hole: Bounds, part: Bounds): readonly Bounds[] {
-  const cut = common(hole, part);
+function subtract(hole: Bounds, part: Bounds): readonly Bounds[] {
+  const cut = intersect(hole, part);
   if (!cut) return [part];
   const { x, y, width, height } = part;
   const right = cut.x + cut.width;

@@ -1,7 +1,7 @@
 /** Number of frames without a change after which the layout counts as stable. */
-const CALM = 20;
+const STABLE_FRAMES = 20;
 /** Events after which the layout may change, for example through a transition. */
-const STIRRING =
+const LAYOUT_EVENTS =
   'scroll resize load toggle pointerover focusin transitionrun transitionstart transitionend animationstart animationend';
 
 /**
@@ -9,23 +9,23 @@ const STIRRING =
  * returns true if it found a change.
  */
 export function watchLayout(look: () => boolean): void {
-  let calm = CALM;
+  let stableFrames = STABLE_FRAMES;
   const frame = () => {
-    calm = look() ? 0 : calm + 1;
-    if (calm < CALM) requestAnimationFrame(frame);
+    stableFrames = look() ? 0 : stableFrames + 1;
+    if (stableFrames < STABLE_FRAMES) requestAnimationFrame(frame);
   };
-  const stir = () => {
-    if (calm >= CALM) requestAnimationFrame(frame);
-    calm = 0;
+  const startWatching = () => {
+    if (stableFrames >= STABLE_FRAMES) requestAnimationFrame(frame);
+    stableFrames = 0;
   };
-  for (const event of STIRRING.split(' ')) {
-    addEventListener(event, stir, { capture: true, passive: true });
+  for (const event of LAYOUT_EVENTS.split(' ')) {
+    addEventListener(event, startWatching, { capture: true, passive: true });
   }
-  new MutationObserver(stir).observe(document, {
+  new MutationObserver(startWatching).observe(document, {
     subtree: true,
     childList: true,
     attributes: true,
     characterData: true,
   });
-  stir();
+  startWatching();
 }

@@ -30,7 +30,7 @@ function mountWindowsMenu(): void {
   const channel = createPageChannel(host);
   const query = new URLSearchParams(location.search);
   const locale = query.get('locale') === 'zh' ? 'zh' : 'en';
-  const say = texts[locale];
+  const labels = texts[locale];
   document.documentElement.lang = locale;
   document.adoptedStyleSheets = [palette, css].map((text) => {
     const sheet = new CSSStyleSheet();
@@ -41,13 +41,13 @@ function mountWindowsMenu(): void {
 
   const button = createMenuItemButton({
     id: MENU_BUTTON_ID,
-    title: say.menu,
-    ariaLabel: say.open,
+    title: labels.menu,
+    ariaLabel: labels.open,
     ariaHasPopup: 'menu',
     ariaExpanded: 'false',
   });
   button.append(createIcon());
-  const menu = createElement('div', { role: 'menu', ariaLabel: say.menu, hidden: true });
+  const menu = createElement('div', { role: 'menu', ariaLabel: labels.menu, hidden: true });
   const panel = renderMenu(menu, menuEntries(locale, productNameFromArgv(host.arguments)), {
     channel,
     close: () => close(),
@@ -63,14 +63,14 @@ function mountWindowsMenu(): void {
   }
 
   /** Shows or hides the menu. The app then resizes the view. */
-  function tell(open: boolean): void {
+  function setOpen(open: boolean): void {
     button.ariaExpanded = String(open);
     menu.hidden = !open;
     channel.request(windowsMenuRequests.setOpen, open).catch(() => {});
   }
 
   function open(): void {
-    tell(true);
+    setOpen(true);
     void refresh();
     requestAnimationFrame(() => {
       menu.scrollTop = 0;
@@ -80,7 +80,7 @@ function mountWindowsMenu(): void {
 
   function close({ focusButton = false } = {}): void {
     if (menu.hidden) return;
-    tell(false);
+    setOpen(false);
     if (focusButton) button.focus();
   }
 

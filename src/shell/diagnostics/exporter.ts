@@ -43,10 +43,10 @@ export function createDiagnosticsExporter(host: DiagnosticsExporterHost): Diagno
   let running: Promise<DiagnosticsExportResult> | undefined;
 
   async function run(stage: DiagnosticsStage): Promise<DiagnosticsExportResult> {
-    const moment = now();
+    const time = now();
     let path: string | undefined;
     try {
-      path = await host.chooseSavePath(diagnosticsFileName(productName, moment));
+      path = await host.chooseSavePath(diagnosticsFileName(productName, time));
     } catch (error) {
       log(`[desktop] diagnostics export failed at the save dialog: ${describeError(error)}`);
       return { status: 'failed', problem: 'dialog' };
@@ -57,8 +57,8 @@ export function createDiagnosticsExporter(host: DiagnosticsExporterHost): Diagno
       return { status: 'cancelled' };
     }
     try {
-      const entries = await collectDiagnostics(host.sources(), stage, moment);
-      await writeAtomically(path, await createZip(entries, moment));
+      const entries = await collectDiagnostics(host.sources(), stage, time);
+      await writeAtomically(path, await createZip(entries, time));
       const names = entries.map(({ name }) => name).join(', ');
       log(`[desktop] diagnostics exported (${entryPoint}): ${names}`);
       return { status: 'saved', path };

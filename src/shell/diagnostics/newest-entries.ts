@@ -17,7 +17,7 @@ export interface Listing {
 /** Returns the regular files of a folder whose names pass the test, the newest first. */
 export async function newestEntries(
   folder: string,
-  wanted: (name: string) => boolean,
+  isIncluded: (name: string) => boolean,
 ): Promise<Listing> {
   let names: readonly string[];
   try {
@@ -27,7 +27,7 @@ export async function newestEntries(
     return { status: 'unreadable', error: codeOrMessageOf(error), entries: [] };
   }
   const entries: FolderEntry[] = [];
-  for (const name of names.filter(wanted)) {
+  for (const name of names.filter(isIncluded)) {
     // A file can be removed meanwhile.
     const found = await lstat(join(folder, name)).catch(() => undefined);
     if (found?.isFile()) entries.push({ name, modifiedAt: found.mtimeMs });

@@ -30,15 +30,15 @@ export async function maintainHarnessHome(
 ): Promise<HomeMaintenance> {
   // During a sign-in, the sign-in itself asks the import question.
   if (!background) await webImport.maybeImportWebHome(signal);
-  const say = (progress: 'starting' | 'backing-up') =>
+  const showProgress = (progress: 'starting' | 'backing-up') =>
     core.windowContent.put('launch', splashPage(core, progress));
   const { backup, migration } = await prepareHarnessHome({
     userData: core.userData,
     note: core.log,
     signal,
-    onCopying: () => say('backing-up'),
+    onCopying: () => showProgress('backing-up'),
   });
-  if (backup.outcome === 'backed-up') say('starting');
+  if (backup.outcome === 'backed-up') showProgress('starting');
   const automationMigration = { retryPending: migration?.outcome === 'failed' };
   if (backup.outcome === 'failed') {
     const refusal = describePreUpgradeBackupFailure(backup, core.locale());

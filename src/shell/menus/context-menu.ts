@@ -20,13 +20,14 @@ export interface ContextMenuActions {
 
 export function installContextMenu(core: CoreServices, window: DesktopWindow): void {
   const { platform, log } = core;
-  const failed = (what: string) => (error: unknown) =>
-    log(`[desktop] context menu: ${what} failed: ${describeError(error)}`);
+  const logFailure = (action: string) => (error: unknown) =>
+    log(`[desktop] context menu: ${action} failed: ${describeError(error)}`);
   window.onContextMenu((request) => {
     const template = buildContextMenuTemplate(request, core.locale(), {
-      openLink: (address) => void platform.openExternal(address).catch(failed('open link')),
-      copyLink: (address) => void platform.clipboard.writeText(address).catch(failed('copy link')),
-      copyImage: () => void request.copyImage().catch(failed('copy image')),
+      openLink: (address) => void platform.openExternal(address).catch(logFailure('open link')),
+      copyLink: (address) =>
+        void platform.clipboard.writeText(address).catch(logFailure('copy link')),
+      copyImage: () => void request.copyImage().catch(logFailure('copy image')),
     });
     request.popUp(template);
   });

@@ -54,8 +54,8 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
     if (notifyRenderer) view.page.push(closeWindowsMenu);
   }
 
-  const tellTheme = () => view.page.push(windowsMenuThemeChanged, windowsMenuDark);
-  view.page.onLoadFinished(tellTheme);
+  const pushTheme = () => view.page.push(windowsMenuThemeChanged, windowsMenuDark);
+  view.page.onLoadFinished(pushTheme);
   window.onBoundsChanged(() => view.setBounds(bounds()));
   window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
 
@@ -91,7 +91,7 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
     setWindowsMenuOpen,
     setDark(dark) {
       windowsMenuDark = dark;
-      tellTheme();
+      pushTheme();
     },
   });
 }

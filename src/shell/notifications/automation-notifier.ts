@@ -26,19 +26,21 @@ export function createAutomationNotifier(options: NotifierOptions): AutomationNo
   return Object.freeze<AutomationNotifier>({
     notify(notification) {
       const { outcome, sessionId } = notification;
-      const say = (what: string, why = '') =>
-        log(`[desktop] automation notification ${what} (${outcome})${why}`);
+      const logResult = (what: string, reason = '') =>
+        log(`[desktop] automation notification ${what} (${outcome})${reason}`);
       const supported = show(
         automationNotificationText(notification, locale()),
         () => {
           pending = isTaskSession(sessionId) ? sessionId : null;
-          say('clicked');
+          logResult('clicked');
           reveal();
         },
         (result) =>
-          result.shown ? say('shown') : say('not shown by the system', `: ${result.error}`),
+          result.shown
+            ? logResult('shown')
+            : logResult('not shown by the system', `: ${result.error}`),
       );
-      if (!supported) say('not supported on this system');
+      if (!supported) logResult('not supported on this system');
     },
     takePendingSession() {
       const session = pending;

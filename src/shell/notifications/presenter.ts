@@ -18,7 +18,7 @@ export function createNotificationPresenter({
     notifications.show(text).then(
       ({ ended }) => {
         onSettled({ shown: true });
-        void ended.then((how) => how === 'clicked' && wall.admitted && onClick());
+        void ended.then((action) => action === 'clicked' && wall.admitted && onClick());
       },
       (error) => onSettled({ shown: false, error: describeError(error) || 'unknown error' }),
     );

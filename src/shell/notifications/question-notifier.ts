@@ -11,7 +11,7 @@ export interface QuestionNotifier {
   takePendingSession(): string | null;
 }
 
-const MOST_KEYS = 1024;
+const MAX_KEYS = 1024;
 
 export function createQuestionNotifier(
   options: NotifierOptions & {
@@ -29,7 +29,7 @@ export function createQuestionNotifier(
     if (seen.has(key)) return true;
     seen.add(key);
     const [oldest = ''] = seen;
-    if (seen.size > MOST_KEYS) seen.delete(oldest);
+    if (seen.size > MAX_KEYS) seen.delete(oldest);
     return false;
   }
 
@@ -41,16 +41,16 @@ export function createQuestionNotifier(
   return Object.freeze<QuestionNotifier>({
     notify(notification) {
       if (isRepeated(notification) || !shouldNotify(notification)) return;
-      const say = (what: string) => log(`[desktop] question notification ${what}`);
+      const logResult = (what: string) => log(`[desktop] question notification ${what}`);
       const supported = show(
         questionNotificationContent(notification, locale()),
         () => openSession(notification.sessionId),
         (result) =>
           result.shown
-            ? say('show event received; display depends on system settings')
-            : say(`not shown by the system: ${result.error}`),
+            ? logResult('show event received; display depends on system settings')
+            : logResult(`not shown by the system: ${result.error}`),
       );
-      if (!supported) say('not supported on this system');
+      if (!supported) logResult('not supported on this system');
     },
     openSession,
     takePendingSession: () => pending.shift() ?? null,

@@ -46,10 +46,10 @@ export function followSecondInstances(services: AppServices): void {
 }
 
 export function findLaunchProtocolLink(
-  [, ...words]: readonly string[],
+  [, ...args]: readonly string[],
   scheme: string,
 ): string | undefined {
-  return words.find((word) => word.toLowerCase().startsWith(`${scheme}:`));
+  return args.find((argument) => argument.toLowerCase().startsWith(`${scheme}:`));
 }
 
 /**

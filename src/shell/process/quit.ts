@@ -62,12 +62,12 @@ export async function stopEverything({ quitSteps, logFile, log }: CoreServices):
 /** Restarts the app. All services stop first, or two harnesses would run in the same home. */
 export async function restartApp(core: CoreServices): Promise<void> {
   const { application } = core.platform;
-  let wanted = true;
+  let mayRelaunch = true;
   application.onQuitRequested(() => {
-    wanted = false;
+    mayRelaunch = false;
   });
   await stopEverything(core);
   core.crashCapture?.markCleanExit();
-  if (wanted) application.relaunch();
+  if (mayRelaunch) application.relaunch();
   application.exit(0);
 }

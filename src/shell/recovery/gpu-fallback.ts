@@ -78,7 +78,7 @@ export function createGpuFallback({
     return true;
   }
 
-  function hear({ type, reason, exitCode }: LostProcess): void {
+  function onProcessLost({ type, reason, exitCode }: LostProcess): void {
     if (type !== 'graphics' || relaunching || quitting()) return;
     const details = `reason=${reason} exitCode=${exitCode}`;
     if (SURVIVABLE_REASONS.includes(reason)) return;
@@ -104,7 +104,7 @@ export function createGpuFallback({
       }
       application.setGraphicsLevel(state.level);
     },
-    installGpuFallbackWatch: () => void application.onProcessLost(hear),
+    installGpuFallbackWatch: () => void application.onProcessLost(onProcessLost),
     markHarnessRendered() {
       if (harnessRendered) return;
       harnessRendered = true;

@@ -45,7 +45,7 @@ export function createStartupFailure(core: CoreServices): StartupFailure {
   let current: FailurePage | undefined;
   let retrying = false;
 
-  const draw = () => windowContent.put('startup failure', failurePage(core));
+  const showPage = () => windowContent.put('startup failure', failurePage(core));
   const hide = () => windowContent.clear('startup failure');
 
   function show(cause: StartupFailureCause): boolean {
@@ -59,7 +59,7 @@ export function createStartupFailure(core: CoreServices): StartupFailure {
     });
     current = { cause, model };
     log(`[desktop] startup failure page shown (${cause.kind})`);
-    draw();
+    showPage();
     return true;
   }
 
@@ -79,7 +79,7 @@ export function createStartupFailure(core: CoreServices): StartupFailure {
       if (recovered) {
         dismiss();
         log('[desktop] startup failure page closed: the retry recovered');
-      } else if (current) draw();
+      } else if (current) showPage();
     } catch (error) {
       const message = describeError(error);
       log(`[desktop] startup failure page: retry failed to run: ${message}`);
@@ -127,8 +127,8 @@ export async function runFailureAction(
 ): Promise<ActionOutcome> {
   const { cause } = failure;
   if (!cause || !isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
-  const pass = { ...STARTUP_FAILURE_PAGE, action };
-  if (!wall.allows('act on the startup failure page', pass)) return { ok: false };
+  const permission = { ...STARTUP_FAILURE_PAGE, action };
+  if (!wall.allows('act on the startup failure page', permission)) return { ok: false };
   switch (action) {
     case 'retry':
       return { ok: await failure.retry(retry) };

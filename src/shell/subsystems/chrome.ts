@@ -28,10 +28,10 @@ export interface ChromeDependencies {
 /** Starts the agent's access to the user's own Chrome, which the user can choose. */
 export async function startChrome(
   services: AppServices,
-  neighbours: ChromeDependencies,
+  dependencies: ChromeDependencies,
 ): Promise<void> {
   const { platform, account, harness, window, requests, quitSteps, locale } = services;
-  const { agentBrowser, openSession } = neighbours;
+  const { agentBrowser, openSession } = dependencies;
   const { siteRules, highRisk, browserChoice, clipboards, onLifecycle } = agentBrowser;
   const log = createAgentBrowserLog((line) => services.log(`[chrome] ${line}`));
   const page = { requests, push: window.push };

@@ -88,7 +88,9 @@ export function createWhatsNewService(options: WhatsNewOptions): WhatsNewService
       const notes = await readNotes();
       if (!notes) return null;
       const seen = await readAcknowledged();
-      return [notes.version, appVersion, 'unreadable'].some((one) => one === seen) ? null : notes;
+      return [notes.version, appVersion, 'unreadable'].some((version) => version === seen)
+        ? null
+        : notes;
     },
     async acknowledge(version) {
       const notes = await readNotes();

@@ -80,6 +80,6 @@ test('describes what was found, with correct plurals in both languages', () => {
   assert.equal(say('zh', []), '1 个会话, 2 个工作区, 0 个自定义 Preset, 未检测到模型密钥, ');
   const missing = Array.from({ length: 12 }, (_, index) => `sessions/${index}`);
   const { message, detail } = describeSkippedPaths(missing, 'en');
-  assert.equal(message, '12 items could not be read and did not come along');
+  assert.equal(message, '12 items could not be read or imported');
   assert.match(detail, /:\nsessions\/0\n(.*\n){9}…$/);
 });

@@ -40,7 +40,7 @@ export function createWebImport(core: CoreServices, webHome = defaultWebHome()):
   const { productName } = environment.identity;
   const ravkHome = ravkHomePath(core);
   const progressListeners: ((line: string) => void)[] = [];
-  const leftOutListeners: ((paths: readonly string[]) => void)[] = [];
+  const skippedListeners: ((paths: readonly string[]) => void)[] = [];
   const stopped = new AbortController();
   let question: Question | undefined;
   let running: Promise<boolean> | undefined;
@@ -108,7 +108,7 @@ export function createWebImport(core: CoreServices, webHome = defaultWebHome()):
       }
       log('[desktop] imported web Harness home');
       const { leftOut } = result;
-      if (leftOut.length > 0) for (const listener of leftOutListeners) listener(leftOut);
+      if (leftOut.length > 0) for (const listener of skippedListeners) listener(leftOut);
       return undefined;
     } catch (error) {
       const reason = describeError(error);
@@ -124,7 +124,7 @@ export function createWebImport(core: CoreServices, webHome = defaultWebHome()):
     },
     resolveWebImportAction: (answer) => question?.resolve(answer),
     onProgress: (listener) => void progressListeners.push(listener),
-    onSkipped: (listener) => void leftOutListeners.push(listener),
+    onSkipped: (listener) => void skippedListeners.push(listener),
     async stop() {
       stopped.abort();
       await running;

@@ -116,8 +116,8 @@ export async function clearStaleLoopbackHttpCache(
   nextOrigin: string,
   log: Log,
 ): Promise<'unchanged' | 'cleared' | 'failed'> {
-  const failed = (what: string, error: unknown) =>
-    log(`[desktop] ${what} failed: ${describeError(error)}`);
+  const failed = (action: string, error: unknown) =>
+    log(`[desktop] ${action} failed: ${describeError(error)}`);
   try {
     if (readFileSync(markerPath, 'utf8').trim() === nextOrigin) return 'unchanged';
   } catch (error) {

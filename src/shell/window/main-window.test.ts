@@ -11,7 +11,7 @@ const LOGIN = { name: 'login', query: {} } as const;
 const AGENT = 'http://127.0.0.1:1';
 
 /** Adds functions that ignore their arguments for all members that the test does not need. */
-function deaf<Value extends object>(value: Value): Value {
+function withStubs<Value extends object>(value: Value): Value {
   return new Proxy(value, {
     get: (target, name) => Reflect.get(target, name) ?? (() => () => {}),
   });
@@ -25,7 +25,7 @@ function openMainWindow(t: TestContext) {
 
   function createWindow(): DesktopWindow {
     done.push('open');
-    const page = deaf({
+    const page = withStubs({
       address: '',
       destroyed: false,
       evaluate: async () => undefined,
@@ -34,7 +34,7 @@ function openMainWindow(t: TestContext) {
         done.push(address.startsWith(AGENT) ? 'agent' : String(/[\w-]+(?=\.html)/.exec(address)));
       },
     });
-    const window = deaf({
+    const window = withStubs({
       page,
       destroyed: false,
       visible: false,
@@ -73,7 +73,7 @@ function openMainWindow(t: TestContext) {
     for (const stop of core.quitSteps.synchronous) stop();
   });
   const harness = { url: undefined as string | undefined, snapshot: () => ({ url: harness.url }) };
-  const recovery = deaf({ gpuFallback: deaf({}) });
+  const recovery = withStubs({ gpuFallback: withStubs({}) });
   const window = createMainWindow(
     core,
     harness as unknown as Harness,
