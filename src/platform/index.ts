@@ -74,6 +74,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       presentedSystem,
       name: identity.name,
       language: identity.language,
+      pageOrigin: identity.pageOrigin,
       graphicsLevel: () => identity.graphicsLevel,
       iconPath: identity.icon,
       ownPagesDirectory: identity.resourcesDirectory,

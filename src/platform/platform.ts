@@ -134,6 +134,11 @@ export interface Application {
    * language.
    */
   setLanguage(language: string): void;
+  /**
+   * Sets the origin of the page for which the app opens its windows, so that the page starts
+   * sooner. Call before `start`.
+   */
+  setPageOrigin(origin: string): void;
   /** Takes effect when the browser starts the next time. */
   setGraphicsLevel(level: GraphicsLevel): void;
   /** Returns a standard folder. Call it each time, because the user-data folder can be changed. */

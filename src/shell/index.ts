@@ -33,6 +33,8 @@ export function runApp(): void {
   const environment = chooseEnvironment(application, process.env);
   configureAppIdentity(application, environment);
   configureApplicationLocale({ platform });
+  // The harness gets another port if this one is taken. Its page then starts a little later.
+  application.setPageOrigin(`http://127.0.0.1:${environment.identity.ports.harness}`);
   application.setIcon(join(application.resourcesDirectory, iconName(platform)));
 
   if (!application.requestSingleInstanceLock()) {

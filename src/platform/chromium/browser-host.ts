@@ -39,6 +39,8 @@ import { createWindow, type OwnedWindow } from './window.ts';
 import { openWindowlessPage, type WindowlessPage } from './windowless-page.ts';
 
 export interface BrowserHostOptions {
+  /** Origin of the page for which the app opens its windows. */
+  readonly pageOrigin?: string | undefined;
   readonly executable: string;
   readonly profileDirectory: string;
   readonly headless: boolean;
@@ -160,6 +162,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     process.ended.addEventListener('abort', lose);
     process.onGraphicsLost((loss) => processLost.emit({ type: 'graphics', ...loss }));
     return createBrowserRun(process, {
+      pageOrigin: options.pageOrigin,
       outerScript,
       outerOptions: { name: options.name, titleBar, menuButton },
       partitionFolders,
@@ -253,6 +256,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         menuButton,
         runScript: (expression) => requireRun().runScript(expression),
         ownPagesDirectory: options.ownPagesDirectory,
+        pageOrigin: options.pageOrigin,
         handlerOf: (channel) => handlers.get(channel),
         files,
         downloads,

@@ -32,7 +32,7 @@ export interface BrowserRun {
 /** Opens the first window in advance, and resolves when it is ready. */
 export async function createBrowserRun(
   process: BrowserProcess,
-  options: Pick<BrowserWindowsOptions, 'outerScript' | 'outerOptions' | 'partitionFolders'> & {
+  options: Omit<BrowserWindowsOptions, 'process' | 'targets'> & {
     readonly onEvent: (event: OuterEvent) => void;
     /** Folder for downloads in progress. */
     readonly downloadsFolder: string;
@@ -51,7 +51,7 @@ export async function createBrowserRun(
     });
   }
   const targets = followTargets(browser);
-  blockUnownedRequests(browser, targets, options.isAppOrigin);
+  blockUnownedRequests(browser, targets, options);
   const browserWindows = createBrowserWindows({ ...options, process, targets });
   const open = async () => {
     const window = await browserWindows.open();

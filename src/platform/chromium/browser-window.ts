@@ -14,7 +14,7 @@ import {
   type OuterPageOptions,
   parseOuterEvent,
 } from './outer-channel.ts';
-import { OUTER_HOST, OUTER_ORIGIN, VIEW_ADDRESS } from './outer-server.ts';
+import { OUTER_HOST, OUTER_ORIGIN, VIEW_ADDRESS, VIEW_PATH } from './outer-server.ts';
 import type { PartitionFolders } from './partition-folders.ts';
 import type { ProtocolSession } from './protocol.ts';
 import type { Targets } from './targets.ts';
@@ -38,6 +38,8 @@ export interface BrowserWindow {
 }
 
 export interface BrowserWindowsOptions {
+  /** Origin of the pages for which windows are opened. */
+  readonly pageOrigin: string | undefined;
   readonly process: BrowserProcess;
   readonly targets: Targets;
   readonly outerScript: string;
@@ -98,7 +100,9 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     async function openView(view: Omit<NewView, 'id'>): Promise<View> {
       const { partition } = view;
       options.partitionFolders.prepare(partition);
-      const id = VIEW_ADDRESS + randomUUID();
+      const isMainView = view.place.layer === 'page' && options.pageOrigin !== undefined;
+      const start = isMainView ? `${options.pageOrigin}${VIEW_PATH}` : VIEW_ADDRESS;
+      const id = start + randomUUID();
       const timeout = AbortSignal.any([ended, awakeTimeout(OPEN_TIMEOUT_MS)]);
       const found = targets.find(({ url }) => url === id, timeout);
       // In parallel, so that a rejection of either one is handled.

@@ -16,7 +16,9 @@ export const OUTER_HOST = 'shell.localhost';
  * page, so that both can use the same renderer process.
  */
 export const OWN_PAGE_HOST = 'app.localhost';
-export const VIEW_ADDRESS = `http://${OWN_PAGE_HOST}/view/`;
+/** Path of the empty page with which every view starts. */
+export const VIEW_PATH = '/orvane-view/';
+export const VIEW_ADDRESS = `http://${OWN_PAGE_HOST}${VIEW_PATH}`;
 
 /**
  * Ending in the address of an isolated web app that comes from a server, not from a signed file.
@@ -80,7 +82,7 @@ export async function startOuterServer(options: OuterServerOptions): Promise<Out
   const server = createServer((request, response) => {
     const { host } = request.headers;
     if (temporaryUrls.respond(request.url ?? '', response)) return;
-    if (host === OWN_PAGE_HOST && request.url?.startsWith(new URL(VIEW_ADDRESS).pathname)) {
+    if (host === OWN_PAGE_HOST && request.url?.startsWith(VIEW_PATH)) {
       response.writeHead(200, { 'content-type': 'text/html' }).end('<!doctype html>');
       return;
     }

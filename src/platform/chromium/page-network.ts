@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { Cancellable } from '../platform.ts';
 import { OUTER_HOST } from './outer-server.ts';
-import { OWN_PAGE_ORIGIN, type OwnPages } from './own-pages.ts';
+import { OWN_PAGE_ORIGIN, OWN_PAGE_PATH, type OwnPages } from './own-pages.ts';
 import { TEMPORARY_URL_PATH } from './temporary-urls.ts';
 import type { View } from './view.ts';
 
@@ -70,7 +70,7 @@ export function createPageNetwork(
       (request.url === expected || redirectedRequestId === expected);
     if (isOwnLoad) expected = requestId;
 
-    if (INTERNAL_ORIGINS.includes(origin ?? '')) {
+    if (INTERNAL_ORIGINS.includes(origin ?? '') || pathname.startsWith(OWN_PAGE_PATH)) {
       const mayRead = isOwnLoad || !isDocument;
       const file = mayRead ? await ownPages.read(request.url).catch(() => undefined) : undefined;
       if (!file) return refuse();
@@ -110,6 +110,7 @@ export function createPageNetwork(
         patterns: [
           { urlPattern: '*', resourceType: 'Document' },
           { urlPattern: `*${TEMPORARY_URL_PATH}*` },
+          { urlPattern: `*${OWN_PAGE_PATH}*` },
           ...INTERNAL_ORIGINS.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],
       });

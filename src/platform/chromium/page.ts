@@ -19,7 +19,7 @@ import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
 import { createNavigation } from './navigation.ts';
-import { VIEW_ADDRESS } from './outer-server.ts';
+import { VIEW_PATH } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
 import { installPageBridge, type PageBridge, type PageBridgeDependencies } from './page-bridge.ts';
 import { createPageCommands } from './page-commands.ts';
@@ -53,6 +53,11 @@ export interface PageContext {
 export interface PageOptions extends PageContext {
   readonly view: Promise<View>;
   readonly bridge: PageBridgeOptions;
+  /**
+   * Origin of the page that the view is for. The app's own pages before it are shown under the same
+   * origin, so that it starts in a renderer process that is already running.
+   */
+  readonly pageOrigin?: string | undefined;
   /** Language of the dialogs over the page. */
   readonly language: string | undefined;
   readonly movesWindow: boolean;
@@ -80,27 +85,37 @@ export function createPage(options: PageOptions): OwnedPage {
   const network = createPageNetwork(ownPages, options.files.port, newWindows.emit, onListenerError);
   let destroyed = false;
   let bridge: PageBridge | undefined;
+  /**
+   * True when a server's page has been loaded. From then on, the app's own pages have their own
+   * origin again.
+   */
+  let hasServedPage = false;
   let zoomLevel = 0;
   let allows: (question: PermissionRequest) => boolean = () => false;
 
   const navigation = createNavigation({
     withView: (work) => withView(prepared, work),
-    addressOf({ url, urlFragment = '', unreachableUrl }) {
-      const blank = unreachableUrl !== undefined || /^about:/.test(url);
-      return blank || url.startsWith(VIEW_ADDRESS) ? '' : ownPages.publicAddress(url + urlFragment);
+    addressOf(frame) {
+      const { url, unreachableUrl } = frame;
+      const isBlank =
+        unreachableUrl !== undefined ||
+        /^about:/.test(url) ||
+        URL.parse(url)?.pathname.startsWith(VIEW_PATH);
+      return isBlank ? '' : ownPages.addressOf(frame);
     },
     async prepare(view, address) {
-      const url = ownPages.admit(address);
+      const url = ownPages.admit(address, hasServedPage ? undefined : options.pageOrigin);
       if (url === undefined) throw new NavigationError('ERR_FILE_NOT_FOUND', address);
       if (!URL.canParse(url)) throw new NavigationError('ERR_INVALID_URL', address);
-      if (url === address) {
-        setNotificationPermission(address);
-        // Errors here mean that the window is being closed, and then the load fails, too.
-        await Promise.allSettled([
-          view.call('keepCookies', new URL(url).origin),
-          removeServiceWorkers(view.session, url),
-        ]);
-      }
+      const isServed = url === address;
+      const { origin } = new URL(url);
+      hasServedPage ||= isServed;
+      if (isServed) setNotificationPermission(address);
+      // Errors here mean that the window is being closed, and then the load fails, too.
+      await Promise.allSettled([
+        isServed && view.call('keepCookies', origin),
+        (isServed || origin === options.pageOrigin) && removeServiceWorkers(view.session, url),
+      ]);
       return url;
     },
     expect: network.expect,
@@ -190,6 +205,7 @@ export function createPage(options: PageOptions): OwnedPage {
     const { session, frameId } = view;
     dialogs.follow(view);
     session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === frameId) ownPages.addDocument(frame);
       // Checked while the page is still loading, too, because some pages never finish loading.
       if (frame.id !== frameId || navigation.leaving()) return;
       const { url, unreachableUrl } = frame;

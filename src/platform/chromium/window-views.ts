@@ -59,6 +59,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         ...options,
         view,
         bridge,
+        pageOrigin: undefined,
         movesWindow: false,
         shortcuts: undefined,
         onMessage: (message, document) =>

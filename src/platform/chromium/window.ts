@@ -25,6 +25,7 @@ import { createWindowInput } from './window-input.ts';
 import { createWindowViews } from './window-views.ts';
 
 export interface WindowDependencies extends PageContext, ThemeAndLanguage {
+  readonly pageOrigin: string | undefined;
   readonly opening: Promise<BrowserWindow>;
   readonly options: WindowOptions;
   /** True if the window has no title bar, so that the user moves it by the top of its page. */
@@ -79,6 +80,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
       applyThemeAndLanguage(mainView, dependencies, options.backgroundColor),
     ),
     bridge: options.bridge,
+    pageOrigin: dependencies.pageOrigin,
     movesWindow: dependencies.movedByPage,
     shortcuts: { system: dependencies.system, keys: Object.keys(options.shortcuts ?? {}) },
     onMessage: (message, document) => onPageMessage(page, message, document),

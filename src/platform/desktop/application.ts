@@ -151,6 +151,7 @@ export function createApplication(options: {
     setIcon: identity.setIcon,
     setUserDataDirectory: identity.setUserDataDirectory,
     setLanguage: identity.setLanguage,
+    setPageOrigin: identity.setPageOrigin,
     setGraphicsLevel: identity.setGraphicsLevel,
     path: identity.path,
     requestSingleInstanceLock() {

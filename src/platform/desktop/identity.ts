@@ -16,12 +16,14 @@ export interface Identity
     | 'setIcon'
     | 'setUserDataDirectory'
     | 'setLanguage'
+    | 'setPageOrigin'
     | 'setGraphicsLevel'
     | 'path'
   > {
   readonly name: string;
   readonly icon: string;
   readonly language: string | undefined;
+  readonly pageOrigin: string | undefined;
   readonly graphicsLevel: GraphicsLevel;
 }
 
@@ -48,6 +50,7 @@ export function createIdentity(options: {
   let name = '';
   let icon = '';
   let language: string | undefined;
+  let pageOrigin: string | undefined;
   let graphicsLevel: GraphicsLevel = 'default';
   let userData: string | undefined;
 
@@ -94,6 +97,12 @@ export function createIdentity(options: {
     },
     setLanguage(value: string) {
       language = value;
+    },
+    get pageOrigin() {
+      return pageOrigin;
+    },
+    setPageOrigin(value: string) {
+      pageOrigin = value;
     },
     get graphicsLevel() {
       return graphicsLevel;
