@@ -14,7 +14,7 @@ const PLUGIN_LOAD_ERRORS = [
   /client-modules:.*missed\s*the\s*module\s*table/i,
 ];
 /** Only the start of an error is searched, because a page can create texts of any length. */
-const EXAMINED_LENGTH = 10_000;
+const MAX_SEARCHED_LENGTH = 10_000;
 
 export interface BootFailureReport {
   /**
@@ -86,7 +86,7 @@ export function reportBootFailure(channel: PageChannel): BootFailureReport {
 }
 
 export function isPluginLoadError(error: unknown): boolean {
-  const text = textOf(error).slice(0, EXAMINED_LENGTH);
+  const text = textOf(error).slice(0, MAX_SEARCHED_LENGTH);
   return PLUGIN_LOAD_ERRORS.some((pattern) => pattern.test(text));
 }
 

@@ -18,7 +18,7 @@ import { installQuitSequence } from './process/quit.ts';
 import { browserCrashedAgain } from './texts.ts';
 
 /** If the browser ends twice within this time, the app gives up restarting it. */
-const LOSSES_APART_MS = 60_000;
+const CRASH_LOOP_MS = 60_000;
 
 /** Runs the app, from the start of its process to the end. */
 export function runApp(): void {
@@ -84,13 +84,13 @@ function followApplication(services: AppServices): void {
     if (presentedSystem !== 'darwin') application.quit();
   });
 
-  let lastLoss = Number.NEGATIVE_INFINITY;
+  let lastCrashAt = Number.NEGATIVE_INFINITY;
   application.onBrowserLost(() => {
     window.suspend();
     if (services.quitting()) return;
-    const again = performance.now() - lastLoss < LOSSES_APART_MS;
-    lastLoss = performance.now();
-    if (again) {
+    const isCrashLoop = performance.now() - lastCrashAt < CRASH_LOOP_MS;
+    lastCrashAt = performance.now();
+    if (isCrashLoop) {
       exitWithUnexpectedError(services, browserCrashedAgain[services.locale()]);
       return;
     }

@@ -25,10 +25,10 @@ export interface DesktopServiceOptions {
   readonly arch: string;
 }
 
-const MOST_REPORTS = 50;
-const LONGEST_MESSAGE = 4000;
+const MAX_REPORTS = 50;
+const MAX_MESSAGE_LENGTH = 4000;
 const LOG_LINES = 100;
-const LONGEST_LINE = 2000;
+const MAX_LINE_LENGTH = 2000;
 
 /** Saves the latest crashes of an installed app, each with the end of its log. */
 export class DesktopService {
@@ -73,7 +73,7 @@ export class DesktopService {
     const path = join(this.#outbox, `${eventId}.json`);
     if (existsSync(path)) return;
     const reports = this.#ordered();
-    for (const { name } of reports.slice(0, Math.max(0, reports.length - MOST_REPORTS + 1))) {
+    for (const { name } of reports.slice(0, Math.max(0, reports.length - MAX_REPORTS + 1))) {
       rmSync(join(this.#outbox, name), { force: true });
     }
     writeJsonAtomic(path, {
@@ -84,7 +84,7 @@ export class DesktopService {
       kind,
       occurredAt: new Date().toISOString(),
       sequence: (reports.at(-1)?.sequence ?? -1) + 1,
-      message: redact(message).slice(0, LONGEST_MESSAGE),
+      message: redact(message).slice(0, MAX_MESSAGE_LENGTH),
       ...tailLog(this.#options.logPath),
     } satisfies CrashReport);
   }
@@ -117,9 +117,9 @@ function tailLog(path: string): Pick<CrashReport, 'lines' | 'logStatus'> {
   const { status, lines } = tailFile(path, LOG_LINES);
   if (status !== 'ok') return { lines: [], logStatus: status };
   const partly = lines.length < LOG_LINES && statSync(path).size > TAIL_BYTES;
-  const cut = partly || lines.some((line) => line.length > LONGEST_LINE);
+  const cut = partly || lines.some((line) => line.length > MAX_LINE_LENGTH);
   return {
-    lines: lines.map((line) => redact(line).slice(0, LONGEST_LINE)),
+    lines: lines.map((line) => redact(line).slice(0, MAX_LINE_LENGTH)),
     logStatus: cut ? 'truncated' : 'ok',
   };
 }

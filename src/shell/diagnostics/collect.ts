@@ -28,7 +28,7 @@ export interface DiagnosticsSources extends Redaction {
 
 const DESK_LOG_LINES = 400;
 const STARTUP_LOG_LINES = 300;
-const LONGEST_LINE = 4_000;
+const MAX_LINE_LENGTH = 4_000;
 
 /**
  * Returns the files for the archive, the summary first. The summary lists sources that could not be
@@ -50,7 +50,7 @@ export async function collectDiagnostics(
       const clean = redact(lines.join('\n')).split('\n');
       entries.push({
         name,
-        text: `${clean.map((line) => line.slice(0, LONGEST_LINE)).join('\n')}\n`,
+        text: `${clean.map((line) => line.slice(0, MAX_LINE_LENGTH)).join('\n')}\n`,
       });
     }
     return { ...outcome, lines: lines.length };

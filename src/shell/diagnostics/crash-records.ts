@@ -22,8 +22,8 @@ export interface CrashRecords {
   readonly entries: readonly CrashRecord[];
 }
 
-const MOST_BYTES = 1024 * 1024;
-const MOST_RECORDS = 10;
+const MAX_BYTES = 1024 * 1024;
+const MAX_RECORDS = 10;
 
 export async function newestCrashReports(folder: string): Promise<CrashRecords> {
   const listing = await newestEntries(folder, isCrashReportFileName);
@@ -32,11 +32,11 @@ export async function newestCrashReports(folder: string): Promise<CrashRecords> 
   if (total === 0) return { status: 'empty', total, entries: [] };
   const records: { readonly record: CrashRecord; readonly name: string; modifiedAt: number }[] = [];
   for (const { name, modifiedAt } of listing.entries) {
-    const file = await readSmallFile(join(folder, name), MOST_BYTES);
+    const file = await readSmallFile(join(folder, name), MAX_BYTES);
     const occurred = file.status === 'ok' ? occurredAt(file.text) : undefined;
     records.push({ record: { name, ...file }, name, modifiedAt: occurred ?? modifiedAt });
   }
-  const newest = records.toSorted(newestFirst).slice(0, MOST_RECORDS);
+  const newest = records.toSorted(newestFirst).slice(0, MAX_RECORDS);
   return { status: 'ok', total, entries: newest.map(({ record }) => record) };
 }
 

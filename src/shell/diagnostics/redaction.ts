@@ -6,8 +6,8 @@ export interface Redaction {
 }
 
 const REDACTED = '[REDACTED]';
-const SHORTEST_SECRET = 8;
-const SHORTEST_HOME = 4;
+const MIN_SECRET_LENGTH = 8;
+const MIN_HOME_LENGTH = 4;
 
 /**
  * Matches a key and the separator before its value, which is a comma in a list of headers. A key
@@ -50,7 +50,7 @@ const OPTION_VALUE = /(?!-)[^\s"']*/y;
 export function redactDiagnosticText(text: string, { secrets, homeDir }: Redaction): string {
   // Long secrets come first, because a short one may be the start of another.
   const known = secrets
-    .filter((secret) => secret.length >= SHORTEST_SECRET)
+    .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
     .toSorted((a, b) => b.length - a.length);
   const withoutKnown = known.reduce((rest, secret) => rest.replaceAll(secret, REDACTED), text);
   const home = homePattern(homeDir ?? '');
@@ -72,7 +72,7 @@ export function redactDiagnosticText(text: string, { secrets, homeDir }: Redacti
  */
 function homePattern(homeDir: string): RegExp | undefined {
   const home = homeDir.replace(/(?<![\\/])[\\/]+$/, '');
-  if (home.length < SHORTEST_HOME) return undefined;
+  if (home.length < MIN_HOME_LENGTH) return undefined;
   const windows = home.includes('\\');
   const forms = windows
     ? [home.replaceAll('\\', '\\\\'), home, home.replaceAll('\\', '/')]

@@ -41,10 +41,10 @@ export function applicationMenus({
   });
 
   const about = command('about');
-  const checkForUpdates = command('check-for-updates', press('U'));
-  const settings = command('toggle-settings', press(','));
+  const checkForUpdates = command('check-for-updates', shortcut('U'));
+  const settings = command('toggle-settings', shortcut(','));
   const agent = [
-    command('restart-harness', press('R', 'shift')),
+    command('restart-harness', shortcut('R', 'shift')),
     command('show-harness-log'),
   ] as const;
   const others = [
@@ -105,6 +105,6 @@ export function applicationMenus({
 }
 
 /** Returns a shortcut with the system's command key. */
-function press(key: string, ...others: KeyEquivalent['modifiers']): KeyEquivalent {
+function shortcut(key: string, ...others: KeyEquivalent['modifiers']): KeyEquivalent {
   return { key, modifiers: ['primary', ...others] };
 }

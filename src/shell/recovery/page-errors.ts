@@ -1,10 +1,10 @@
 import { redact } from '../../common/redact.ts';
 
-const MOST_LINES = 50;
-const LONGEST_LINE = 2000;
+const MAX_LINES = 50;
+const MAX_LINE_LENGTH = 2000;
 /** Longer than what is shown, so that no secret is cut in half before it is redacted. */
-const LONGEST_READ = 64 * 1024;
-const LONGEST_EVIDENCE = 20_000;
+const MAX_READ_LENGTH = 64 * 1024;
+const MAX_EVIDENCE_LENGTH = 20_000;
 
 /** Latest errors of the agent's page. They explain a failed start of its interface. */
 export interface PageErrors {
@@ -22,13 +22,13 @@ export function createPageErrors(): PageErrors {
     appendRendererPluginFailureLog(message) {
       const text = redactForDisplay(message);
       const line = `[stderr] ${text}`;
-      if (text !== '' && line !== lines.at(-1)) lines = [...lines, line].slice(-MOST_LINES);
+      if (text !== '' && line !== lines.at(-1)) lines = [...lines, line].slice(-MAX_LINES);
     },
     get lines() {
       return lines;
     },
     evidence: () =>
-      lines.length === 0 ? [] : lines.join('\n').slice(-LONGEST_EVIDENCE).split(/\r?\n/),
+      lines.length === 0 ? [] : lines.join('\n').slice(-MAX_EVIDENCE_LENGTH).split(/\r?\n/),
     clear() {
       lines = [];
     },
@@ -37,5 +37,5 @@ export function createPageErrors(): PageErrors {
 
 /** Removes secrets from a page's text and shortens it, for the user and the log. */
 export function redactForDisplay(text: string): string {
-  return redact(text.slice(0, LONGEST_READ)).slice(0, LONGEST_LINE).trim();
+  return redact(text.slice(0, MAX_READ_LENGTH)).slice(0, MAX_LINE_LENGTH).trim();
 }

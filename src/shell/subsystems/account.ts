@@ -59,7 +59,7 @@ export interface Account {
 }
 
 /** Time that a quit waits for requests to the auth server. */
-const LAST_ANSWER_MS = 3000;
+const LAST_REQUESTS_TIMEOUT_MS = 3000;
 
 export function createAccount(
   core: CoreServices,
@@ -208,7 +208,7 @@ export function createAccount(
   quitSteps.synchronous.push(creditUsageSignal.dispose);
   quitSteps.parallel.push(gateway.stop, async () => {
     await signOut.waitUntilFinished();
-    await background.settled(LAST_ANSWER_MS);
+    await background.settled(LAST_REQUESTS_TIMEOUT_MS);
   });
 
   return Object.freeze<Account>({

@@ -4,9 +4,9 @@ import type { WebImportViewModel } from '../channels.ts';
 import { webImportFindings, webImportSkipped, webImportTexts } from '../texts.ts';
 
 /** The model is part of the page's address, and a home can have any number of plugins. */
-const MOST_PLUGINS_NAMED = 100;
-const LONGEST_TEXT = 300;
-const MOST_PATHS_NAMED = 10;
+const MAX_LISTED_PLUGINS = 100;
+const MAX_TEXT_LENGTH = 300;
+const MAX_LISTED_PATHS = 10;
 
 export function buildWebImportViewModel(options: {
   readonly productName: string;
@@ -28,15 +28,15 @@ export function buildWebImportViewModel(options: {
       say(findings.presets, preview.presetCount),
       say(hasCredentials ? findings.credentials : findings.noCredentials),
     ],
-    plugins: plugins.slice(0, MOST_PLUGINS_NAMED).map((name) => name.slice(0, LONGEST_TEXT)),
+    plugins: plugins.slice(0, MAX_LISTED_PLUGINS).map((name) => name.slice(0, MAX_TEXT_LENGTH)),
     ...(plugins.length > 0 && { pluginsLabel: say(findings.plugins, plugins.length) }),
-    ...(notice && { notice: notice.slice(0, LONGEST_TEXT) }),
+    ...(notice && { notice: notice.slice(0, MAX_TEXT_LENGTH) }),
   };
 }
 
 /** Returns a message about files that an import could not read. */
 export function describeSkippedPaths(paths: readonly string[], locale: Language) {
-  const named = paths.slice(0, MOST_PATHS_NAMED).map((path) => path.slice(0, LONGEST_TEXT));
+  const named = paths.slice(0, MAX_LISTED_PATHS).map((path) => path.slice(0, MAX_TEXT_LENGTH));
   const rest = paths.length > named.length ? ['…'] : [];
   return {
     message: sayCount(webImportSkipped.message[locale], paths.length),
