@@ -615,6 +615,8 @@ export interface Page {
   /** Called when the user has zoomed with a menu item or the mouse wheel. */
   onZoomChanged(listener: () => void): Unsubscribe;
   onLoadFinished(listener: () => void): Unsubscribe;
+  /** Called when a reload, or a navigation by the page itself, has failed. The current page stays. */
+  onLoadFailed(listener: (error: NavigationError) => void): Unsubscribe;
   /**
    * Called when the page's process has ended. An unfinished load then waits for `recover`, `stop`
    * or another load.

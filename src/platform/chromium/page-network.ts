@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
-import type { Cancellable } from '../platform.ts';
+import { type Cancellable, NavigationError, type Page } from '../platform.ts';
 import { OUTER_HOST } from './outer-server.ts';
 import { OWN_PAGE_ORIGIN, OWN_PAGE_PATH, type OwnPages } from './own-pages.ts';
 import { TEMPORARY_URL_PATH } from './temporary-urls.ts';
@@ -22,6 +22,7 @@ export interface PageNetwork {
   expect(url: string | undefined): void;
   /** Calls the listener when the page itself starts a navigation of its main frame. */
   onPageNavigation(listener: (navigation: PageNavigation) => void): Unsubscribe;
+  readonly onLoadFailed: Page['onLoadFailed'];
 }
 
 export function createPageNetwork(
@@ -33,6 +34,7 @@ export function createPageNetwork(
   onListenerError: (error: unknown) => void,
 ): PageNetwork {
   const pageNavigations = createSignal<[PageNavigation]>(onListenerError);
+  const loadFailures = createSignal<[NavigationError]>(onListenerError);
   /** Address of the app's own load, later the ID of its request. */
   let expected: string | undefined;
 
@@ -62,6 +64,7 @@ export function createPageNetwork(
       }
       refuse();
       if (!hasFailed) openWindow(request.url);
+      else loadFailures.emit(new NavigationError(failure ?? `HTTP ${status}`, request.url));
       return;
     }
     const isOwnLoad =
@@ -119,6 +122,7 @@ export function createPageNetwork(
       expected = url && withoutFragment(url);
     },
     onPageNavigation: pageNavigations.subscribe,
+    onLoadFailed: loadFailures.subscribe,
   };
 }
 

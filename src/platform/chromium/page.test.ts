@@ -96,6 +96,19 @@ test('does not replace a loading page when the user reloads', async (t) => {
   assert.equal(await user.text(), 'there');
 });
 
+test('keeps the page when a reload fails, and reports the reason', async (t) => {
+  const { page } = browser.openFor(t);
+  const site = await openSite();
+  await page.load(site.origin);
+  const failures: string[] = [];
+  page.onLoadFailed((error) => failures.push(error.message));
+  site.close();
+  page.reload();
+  await eventually(() => failures.length === 1);
+  assert.match(String(failures), /^ConnectionRefused loading url=http:/);
+  assert.equal(await user.text(), '/');
+});
+
 test('reloads and leaves a page with an endless script', async (t) => {
   const { page } = browser.openFor(t);
   const site = await siteOf(t);

@@ -186,6 +186,7 @@ export function createPage(options: PageOptions): OwnedPage {
     },
     onZoomChanged: zoomChanged.subscribe,
     onLoadFinished: navigation.onFinished,
+    onLoadFailed: network.onLoadFailed,
     onCrashed: crashed.subscribe,
     onConsoleError: consoleErrors.subscribe,
     onDownload: downloads.subscribe,

@@ -116,6 +116,7 @@ export function createRecovery(
   return Object.freeze<Recovery>({
     gpuFallback,
     installMainWindowRendererRecovery(window, openAgain) {
+      window.page.onLoadFailed((error) => note('did-fail-load', describeError(error)));
       window.page.onCrashed((loss) => recover(window, loss, openAgain));
       window.page.onConsoleError(({ text, source }) => {
         if (source.startsWith(HARNESS_SOURCE)) pageErrors.appendRendererPluginFailureLog(text);
