@@ -8,35 +8,36 @@ import { createFeishuAuditOutbox } from './audit-outbox.ts';
 import { parseAuditEvent } from './rpc/audit-event.ts';
 import { createAuditEvent, createTestSession } from './test-session.ts';
 
-type Answer = number | object | 'hangs';
-const TAKEN = { accepted: [], duplicates: [], rejected: [] };
+/** HTTP status, response body, or no response at all. */
+type ScriptedResponse = number | object | 'hangs';
+const ACCEPTED = { accepted: [], duplicates: [], rejected: [] };
 
 const events = (count: number) =>
   Array.from({ length: count }, () => parseAuditEvent(createAuditEvent()));
 
-/** Time passes only when the test says so. */
-function begin(t: TestContext) {
+/** Creates outboxes with a simulated clock, which moves only when the test calls `pass`. */
+function setUp(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const path = join(folderWith(t), 'data', 'outbox.json');
-  const person = createTestSession();
+  const user = createTestSession();
   const lines: string[] = [];
   const uploads: number[] = [];
-  const answers: Answer[] = [];
+  const responses: ScriptedResponse[] = [];
 
   function open() {
     const outbox = createFeishuAuditOutbox({
       path,
-      session: person.session,
+      session: user.session,
       appOrigin: 'https://app.test',
       async request(url, { body, signal }) {
         assert.equal(url, 'https://app.test/s/juniper/api/desk/im-audit');
         uploads.push(JSON.parse(String(body)).events.length);
-        const answer = answers.shift() ?? TAKEN;
-        if (answer === 'hangs') {
+        const response = responses.shift() ?? ACCEPTED;
+        if (response === 'hangs') {
           await new Promise((_, reject) => signal?.addEventListener('abort', reject));
         }
-        const status = typeof answer === 'number' ? answer : 200;
-        return { status, text: async () => JSON.stringify(answer) };
+        const status = typeof response === 'number' ? response : 200;
+        return { status, text: async () => JSON.stringify(response) };
       },
       clientVersion: '1.2.3',
       log: (line) => void lines.push(line.replace('[feishu-bot] ', '')),
@@ -48,11 +49,11 @@ function begin(t: TestContext) {
     t.mock.timers.tick(1000 * seconds);
     for (let turn = 0; turn < 20; turn += 1) await setImmediate();
   }
-  return { path, person, lines, uploads, answers, open, pass };
+  return { path, user, lines, uploads, responses, open, pass };
 }
 
-test('events wait for company, leave in batches, and are sent again ever later', async (t) => {
-  const { path, uploads, answers, lines, open, pass } = begin(t);
+test('uploads events in batches, and retries with a growing delay', async (t) => {
+  const { path, uploads, responses, lines, open, pass } = setUp(t);
   const outbox = open();
   outbox.enqueue(events(20));
   await pass(29);
@@ -66,11 +67,11 @@ test('events wait for company, leave in batches, and are sent again ever later',
   await pass(0);
   assert.deepEqual(uploads.splice(0), [60]);
 
-  answers.push(500, 401, 401, { accepted: [] });
+  responses.push(500, 401, 401, { accepted: [] });
   outbox.enqueue(events(1));
   for (const [seconds, sent] of [
     [30, [1]],
-    // Many more do not bring it forward now, and the token is renewed once.
+    // More events don't shorten the retry delay. After the 401, the token is renewed once.
     [29, []],
     [1, [100, 100]],
     [59, []],
@@ -91,11 +92,11 @@ test('events wait for company, leave in batches, and are sent again ever later',
   ]);
 });
 
-test('what the server does not want is dropped, and of no member it is told any more', async (t) => {
-  const { path, person, uploads, answers, lines, open, pass } = begin(t);
+test('drops events that the server refuses, and uploads none for a user who is not a member', async (t) => {
+  const { path, user, uploads, responses, lines, open, pass } = setUp(t);
   const outbox = open();
   const rejected = [{ reason: 'late' }, { reason: 'late' }, { reason: 'in words' }];
-  answers.push(400, { ...TAKEN, rejected }, 403);
+  responses.push(400, { ...ACCEPTED, rejected }, 403);
   for (let upload = 0; upload < 3; upload += 1) {
     outbox.enqueue(events(3));
     await pass(30);
@@ -109,19 +110,19 @@ test('what the server does not want is dropped, and of no member it is told any 
   ]);
   assert.match(String(lines[2]), /^audit outbox cleared \(HTTP 403, .*; dropped=3$/);
 
-  person.change(null);
+  user.change(null);
   assert.equal(outbox.enqueue(events(1)), false);
-  person.change('ann@');
+  user.change('ann@');
   assert.equal(outbox.enqueue(events(1)), false);
-  person.change('ann@juniper');
+  user.change('ann@juniper');
   outbox.enqueue(events(2001));
   await pass(0);
   assert.equal(uploads[0], 100);
   assert.equal(lines.at(-1), 'audit outbox is full; dropped the oldest 1 event(s)');
 });
 
-test('events stay with whom they belong to, over a restart and in the middle of an upload', async (t) => {
-  const { path, person, uploads, answers, lines, open, pass } = begin(t);
+test('keeps events for their owner only, across restarts and running uploads', async (t) => {
+  const { path, user, uploads, responses, lines, open, pass } = setUp(t);
   const first = open();
   first.enqueue(events(5));
   first.stop();
@@ -129,7 +130,7 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   assert.deepEqual(uploads, []);
   assert.equal(JSON.parse(readFileSync(path, 'utf8')).events[0].client_version, '1.2.3');
 
-  // While the file cannot be read, it is not replaced either.
+  // An unreadable file must not be replaced.
   renameSync(path, `${path}.away`);
   mkdirSync(path);
   const second = open();
@@ -138,35 +139,35 @@ test('events stay with whom they belong to, over a restart and in the middle of 
   rmdirSync(path);
   renameSync(`${path}.away`, path);
   second.enqueue(events(1));
-  answers.push('hangs');
+  responses.push('hangs');
   await pass(0);
   await pass(30);
   assert.deepEqual(uploads.splice(0), [7]);
 
-  person.change('bo@juniper');
+  user.change('bo@juniper');
   second.enqueue(events(2));
   await pass(0);
   await pass(30);
   assert.deepEqual(uploads.splice(0), [2]);
   assert.equal(lines.at(-1), 'audit outbox cleared (account or organization changed); dropped=7');
 
-  // Behind a locked key store nobody can tell whose the events are: they wait, and cost nothing.
+  // While the keychain is locked, the session is unknown. The events wait without polling it.
   second.enqueue(events(60));
   second.stop();
-  person.change(null);
-  const unreadable = t.mock.method(person.session, 'isUnreadable', () => true);
+  user.change(null);
+  const unreadable = t.mock.method(user.session, 'isUnreadable', () => true);
   const locked = open();
-  const asked = t.mock.method(person.session, 'getState');
+  const asked = t.mock.method(user.session, 'getState');
   for (let turn = 0; turn < 5; turn += 1) await pass(1);
   assert.equal(asked.mock.callCount(), 0);
   unreadable.mock.restore();
-  person.change('bo@juniper');
+  user.change('bo@juniper');
   await pass(0);
   assert.deepEqual(uploads.splice(0), [60]);
 
   locked.enqueue(events(4));
   locked.stop();
-  person.change('ann@juniper');
+  user.change('ann@juniper');
   open();
   assert.equal(lines.at(-1), 'audit outbox from another session dropped; dropped=4');
   assert.equal(existsSync(path), false);
@@ -175,20 +176,20 @@ test('events stay with whom they belong to, over a restart and in the middle of 
 });
 
 test('keeps waiting events when the server names the user only after sign-in', async (t) => {
-  const { person, uploads, open, pass } = begin(t);
-  person.change('@juniper');
+  const { user, uploads, open, pass } = setUp(t);
+  user.change('@juniper');
   const outbox = open();
   outbox.enqueue(events(3));
-  person.change('ann@juniper');
+  user.change('ann@juniper');
   outbox.enqueue(events(1));
   await pass(30);
   assert.deepEqual(uploads, [4]);
 });
 
-test('what a busy bot reports in a second is written once or twice', async (t) => {
-  const { path, lines, open, pass } = begin(t);
+test('saves the events of a busy bot at most twice a second', async (t) => {
+  const { path, lines, open, pass } = setUp(t);
   const outbox = open();
-  // Each attempt to save leaves a line.
+  // A folder in place of the file makes each attempt to save write a log line.
   mkdirSync(path, { recursive: true });
   for (let call = 0; call < 40; call += 1) {
     outbox.enqueue(events(1));

@@ -13,22 +13,22 @@ import { throttle } from '../common/throttle.ts';
 import { type FeishuAuditEvent, parseAuditEvent } from './rpc/audit-event.ts';
 
 /**
- * What happened in the bot's chats, on its way to the workspace's server. It belongs to whoever is signed
- * in when it happens, and goes with them.
+ * Uploads events from the bot's chats to the app server, in batches. Waiting events belong to the
+ * user who is signed in when they happen, and are deleted on sign-out.
  */
 export interface FeishuAuditOutbox {
-  /** False when there is nobody whose it could be. */
+  /** Returns false, and drops the events, if nobody is signed in to a workspace. */
   enqueue(events: readonly FeishuAuditEvent[]): boolean;
-  /** Takes up what the last run has left, and uploads from now on. */
+  /** Loads waiting events of the last run, and starts to upload. */
   start(): void;
-  /** What is not uploaded stays for the next run. */
+  /** Saves waiting events for the next run. */
   stop(): void;
 }
 
 export interface FeishuAuditOutboxOptions extends AppServerAccess {
   readonly path: string;
   readonly session: Pick<SessionManager, 'isUnreadable' | 'subscribe'> & AppServerAccess['session'];
-  /** Of the app. */
+  /** Version of the app. */
   readonly clientVersion: string;
   readonly log: Log;
 }
@@ -36,77 +36,78 @@ export interface FeishuAuditOutboxOptions extends AppServerAccess {
 type QueuedEvent = FeishuAuditEvent & { readonly client_version?: string };
 
 interface Queue {
-  /** Null while nothing is held. */
+  /** User and workspace, as "user@workspace". Null if the queue is empty. */
   readonly owner: string | null;
-  /** The oldest first. */
+  /** Oldest first. */
   readonly events: readonly QueuedEvent[];
 }
 
 const AUDIT_PATH = ['desk', 'im-audit'];
 const AUDIT_BATCH_MAX = 100;
-/** So many are not kept waiting. */
+/** With this many waiting events, the next upload starts at once. */
 const AUDIT_FLUSH_AT = 50;
 const AUDIT_FLUSH_INTERVAL_MS = 30_000;
 const AUDIT_BACKOFF_MAX_MS = 15 * 60_000;
 const AUDIT_MAX_EVENTS = 2000;
 const REQUEST_TIMEOUT_MS = 30_000;
+/** A full queue takes a while to write, and saving each event of a busy bot would block the app. */
 const SAVE_PAUSE_MS = 1000;
 const FORBIDDEN =
   'HTTP 403, not a member of this workspace; nothing more is uploaded until the next sign-in';
-const NOTHING: Queue = { owner: null, events: [] };
+const EMPTY_QUEUE: Queue = { owner: null, events: [] };
 
 export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): FeishuAuditOutbox {
   const { path, session, clientVersion } = options;
   const log: Log = (line) => options.log(`[feishu-bot] ${line}`);
   const file = createStateFile<Queue>({
     path,
-    empty: NOTHING,
+    empty: EMPTY_QUEUE,
     parse: parseQueue,
-    format: (kept) => (kept.events.length > 0 ? kept : undefined),
+    format: (queue) => (queue.events.length > 0 ? queue : undefined),
   });
 
-  let queue = NOTHING;
-  /** What the last run has left is part of the queue. Until it can be read, its file stays as it is. */
-  let takenUp = false;
+  let queue = EMPTY_QUEUE;
+  /** True if the queue has the last run's events. Until then, their file must not be replaced. */
+  let lastRunLoaded = false;
   /** Signal of the sign-in that the session had at its last change. */
-  let followed = signedInState(session)?.signal;
-  /** Not a member of their workspace: nobody there wants their events. */
-  let forbidden: string | null = null;
+  let signInSignal = signedInState(session)?.signal;
+  /** Owner whose events the server refuses, because the user is not a member of the workspace. */
+  let forbiddenOwner: string | null = null;
   let retryMs = 0;
   let pending: { readonly timer: NodeJS.Timeout; readonly delay: number } | undefined;
   let uploading = false;
   let started = false;
   let unsubscribe = () => {};
 
-  /** Returns the owner as the file names it. Null if nobody is signed in to a workspace. */
+  /** Returns the `owner` for new events. Null if nobody is signed in to a workspace. */
   function currentOwner(): string | null {
     const state = signedInState(session);
     return state?.workspaceSlug ? `${state.user?.id ?? ''}@${state.workspaceSlug}` : null;
   }
 
-  function takeUp({ owner, events }: Queue): void {
-    if (takenUp) return;
-    takenUp = true;
+  function addLastRun({ owner, events }: Queue): void {
+    if (lastRunLoaded) return;
+    lastRunLoaded = true;
     if (owner === null) return;
-    // Whoever cannot be told from a stranger keeps their events until somebody signs in.
+    // While the session cannot be read, the events may still belong to its user.
     if (session.isUnreadable() || owner === currentOwner()) {
-      hold({ owner, events: [...events, ...queue.events] });
-    } else tellDropped('from another session dropped', events.length);
+      setQueue({ owner, events: [...events, ...queue.events] });
+    } else logDropped('from another session dropped', events.length);
   }
 
-  function hold({ owner, events }: Queue): void {
+  /** Replaces the queue, and drops the oldest events if there are too many. */
+  function setQueue({ owner, events }: Queue): void {
     const excess = events.length - AUDIT_MAX_EVENTS;
     if (excess > 0) log(`audit outbox is full; dropped the oldest ${excess} event(s)`);
     queue = { owner, events: events.slice(-AUDIT_MAX_EVENTS) };
   }
 
-  /** A full queue takes a while to write, and a busy bot would hold up the app with each event. */
   const saveSoon = throttle(SAVE_PAUSE_MS, save);
 
   function save(): void {
     try {
-      file.change((left) => {
-        takeUp(left);
+      file.change((saved) => {
+        addLastRun(saved);
         return queue;
       });
     } catch (error) {
@@ -114,17 +115,17 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
     }
   }
 
-  function clear(why: string): void {
+  function clear(reason: string): void {
     retryMs = 0;
     cancelTimer();
-    tellDropped(why, queue.events.length);
-    queue = NOTHING;
-    takenUp = true;
+    logDropped(reason, queue.events.length);
+    queue = EMPTY_QUEUE;
+    lastRunLoaded = true;
     save();
   }
 
-  function tellDropped(why: string, count: number): void {
-    if (count > 0) log(`audit outbox ${why}; dropped=${count}`);
+  function logDropped(reason: string, count: number): void {
+    if (count > 0) log(`audit outbox ${reason}; dropped=${count}`);
   }
 
   function cancelTimer(): void {
@@ -134,11 +135,11 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
 
   function schedule(): void {
     if (!started || uploading || queue.events.length === 0) return;
-    // Of somebody whose session cannot be read yet: they wait for their owner.
+    // The events wait while their owner's session cannot be read.
     if (queue.owner !== currentOwner()) return;
-    const full = queue.events.length >= AUDIT_FLUSH_AT;
-    const delay = retryMs || (full ? 0 : AUDIT_FLUSH_INTERVAL_MS);
-    // Later events never postpone what is due; they can only bring it forward.
+    const isFull = queue.events.length >= AUDIT_FLUSH_AT;
+    const delay = retryMs || (isFull ? 0 : AUDIT_FLUSH_INTERVAL_MS);
+    // Later events never postpone a scheduled upload. They can only start it earlier.
     if (pending && (delay > 0 || pending.delay === 0)) return;
     cancelTimer();
     pending = { delay, timer: setTimeout(() => void flush(), delay) };
@@ -148,18 +149,18 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
     pending = undefined;
     uploading = true;
     const batch = queue.events.slice(0, AUDIT_BATCH_MAX);
-    const answer = await askAppServer(options, {
+    const response = await askAppServer(options, {
       method: 'POST',
       path: AUDIT_PATH,
       body: { events: batch },
       timeoutMs: REQUEST_TIMEOUT_MS,
     });
     uploading = false;
-    if (answer.kind !== 'signed-out') settle(batch, outcomeOf(answer));
+    if (response.kind !== 'signed-out') finishBatch(batch, outcomeOf(response));
     schedule();
   }
 
-  function settle(batch: readonly QueuedEvent[], outcome: Outcome): void {
+  function finishBatch(batch: readonly QueuedEvent[], outcome: Outcome): void {
     if (outcome.kind === 'failed') {
       retryMs = Math.min(2 * retryMs || AUDIT_FLUSH_INTERVAL_MS, AUDIT_BACKOFF_MAX_MS);
       const { length } = queue.events;
@@ -167,7 +168,7 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       return;
     }
     if (outcome.kind === 'forbidden') {
-      forbidden = queue.owner;
+      forbiddenOwner = queue.owner;
       clear(`cleared (${FORBIDDEN})`);
       return;
     }
@@ -179,22 +180,23 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
       log(`audit events rejected by Plivex; count=${length} reasons=${reasons}`);
     }
     retryMs = 0;
-    const done = new Set(batch.map(({ event_id }) => event_id));
-    queue = { ...queue, events: queue.events.filter(({ event_id }) => !done.has(event_id)) };
+    const finished = new Set(batch.map(({ event_id }) => event_id));
+    queue = { ...queue, events: queue.events.filter(({ event_id }) => !finished.has(event_id)) };
     save();
   }
 
   function followSession(): void {
     if (session.isUnreadable()) return;
     const owner = currentOwner();
-    const former = followed;
-    followed = signedInState(session)?.signal;
-    if (followed && followed === former && queue.owner !== null && queue.owner !== owner) {
-      // After sign-in, the server may name the user only later. The events are still theirs.
+    const formerSignal = signInSignal;
+    signInSignal = signedInState(session)?.signal;
+    const isSameSignIn = signInSignal !== undefined && signInSignal === formerSignal;
+    if (isSameSignIn && queue.owner !== null && queue.owner !== owner) {
+      // The server may name the user some time after the sign-in. The events are still theirs.
       queue = { ...queue, owner };
       save();
     }
-    if (forbidden !== owner) forbidden = null;
+    if (forbiddenOwner !== owner) forbiddenOwner = null;
     if (queue.owner !== null && queue.owner !== owner) {
       clear(`cleared (${owner === null ? 'signed out' : 'account or organization changed'})`);
     } else schedule();
@@ -204,9 +206,9 @@ export function createFeishuAuditOutbox(options: FeishuAuditOutboxOptions): Feis
     enqueue(events) {
       const owner = currentOwner();
       if (owner === null) return false;
-      if (owner === forbidden) return true;
+      if (owner === forbiddenOwner) return true;
       const queued = events.map((event) => ({ ...event, client_version: clientVersion }));
-      hold({ owner, events: [...queue.events, ...queued] });
+      setQueue({ owner, events: [...queue.events, ...queued] });
       saveSoon();
       schedule();
       return true;
@@ -231,7 +233,7 @@ function parseQueue(value: unknown): Queue | undefined {
   return { owner: value.owner, events: value.events.flatMap(parseQueuedEvent) };
 }
 
-/** None for what is no event any more. */
+/** Returns an empty list for an invalid event. */
 function parseQueuedEvent(value: unknown): readonly QueuedEvent[] {
   try {
     const event = parseAuditEvent(value);
@@ -242,19 +244,19 @@ function parseQueuedEvent(value: unknown): readonly QueuedEvent[] {
   }
 }
 
-/** What became of a batch: it is to be sent again, or is done with. */
+/** Result of uploading a batch. Only a failed one is sent again. */
 type Outcome =
   | { readonly kind: 'failed'; readonly reason: string }
   | { readonly kind: 'forbidden' }
   | { readonly kind: 'refused' }
-  /** With a word for each event that the server did not want. */
-  | { readonly kind: 'taken'; readonly rejections: readonly string[] };
+  /** `rejections` has a reason for each event that the server refused. */
+  | { readonly kind: 'accepted'; readonly rejections: readonly string[] };
 
-function outcomeOf(answer: Exclude<AppServerResponse, { kind: 'signed-out' }>): Outcome {
-  if (answer.kind !== 'answered') {
-    return { kind: 'failed', reason: `network; error=${errorClassOf(answer.cause)}` };
+function outcomeOf(response: Exclude<AppServerResponse, { kind: 'signed-out' }>): Outcome {
+  if (response.kind !== 'answered') {
+    return { kind: 'failed', reason: `network; error=${errorClassOf(response.cause)}` };
   }
-  const { status, body } = answer;
+  const { status, body } = response;
   if (status === 400) return { kind: 'refused' };
   if (status === 403) return { kind: 'forbidden' };
   if (status !== 200) return { kind: 'failed', reason: `HTTP ${status}` };
@@ -262,7 +264,7 @@ function outcomeOf(answer: Exclude<AppServerResponse, { kind: 'signed-out' }>): 
   if (!Array.isArray(accepted) || !Array.isArray(duplicates) || !Array.isArray(rejected)) {
     return { kind: 'failed', reason: 'unreadable answer' };
   }
-  return { kind: 'taken', rejections: rejected.map(reasonOf) };
+  return { kind: 'accepted', rejections: rejected.map(reasonOf) };
 }
 
 function reasonOf(rejected: unknown): string {

@@ -7,7 +7,7 @@ import { createKeyring } from '../../peers/common/keyring.ts';
 import { folderWith } from '../../tests/support/folder.ts';
 import { createFeishuCredentialStore } from './credentials.ts';
 
-test('an App Secret is kept enciphered, and none is lost while the file is out of reach', async (t) => {
+test('encrypts App Secrets, and loses none while the file cannot be read', async (t) => {
   const folder = folderWith(t);
   const path = join(folder, 'data', 'credentials.json');
   const keyring = createKeyring();
@@ -26,7 +26,7 @@ test('an App Secret is kept enciphered, and none is lost while the file is out o
   assert.equal(readFileSync(path, 'utf8').includes('sesame'), false);
   assert.equal(store.read('cli_first1'), 'open sesame');
 
-  // A folder cannot be read as a file, by nobody.
+  // A folder in place of the file makes it unreadable for every user.
   renameSync(path, `${path}.away`);
   await mkdir(path);
   assert.throws(() => store.write('cli_third1', 'third'));

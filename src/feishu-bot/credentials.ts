@@ -2,23 +2,26 @@ import { isRecord, isText } from '../common/records.ts';
 import { createStateFile } from '../common/state-file.ts';
 import type { SecretStore } from '../platform/index.ts';
 
-/** The App Secrets of Feishu bots, by App ID: those of everybody who has signed in on this computer. */
+/** Stores the App Secrets of Feishu bots, for all users who have signed in on this computer. */
 export interface FeishuCredentialStore {
-  /** Nothing for one that is not there, or cannot be deciphered any more. Throws when nobody can tell. */
+  /**
+   * Returns undefined if there is no secret or it cannot be decrypted. Throws if the file cannot be
+   * read.
+   */
   read(appId: string): string | undefined;
-  /** False when this computer cannot encipher it; then nothing is stored. */
+  /** Returns false, and stores nothing, if encryption is not available. */
   write(appId: string, appSecret: string): boolean;
   delete(appId: string): void;
 }
 
-/** Enciphered, in Base64. */
-type Container = ReadonlyMap<string, string>;
+/** Encrypted secrets in Base64, by App ID. */
+type EncryptedSecrets = ReadonlyMap<string, string>;
 
 export function createFeishuCredentialStore(
   path: string,
   cipher: Omit<SecretStore, 'unlock'>,
 ): FeishuCredentialStore {
-  const file = createStateFile<Container>({
+  const file = createStateFile<EncryptedSecrets>({
     path,
     empty: new Map(),
     parse(value) {
@@ -26,14 +29,14 @@ export function createFeishuCredentialStore(
       const entries = Object.entries(value);
       return new Map(entries.filter((entry): entry is [string, string] => isText(entry[1])));
     },
-    format: (container) => Object.fromEntries(container),
+    format: (secrets) => Object.fromEntries(secrets),
   });
 
-  /** Unlike a plain read of the file, this throws when it is there but out of reach. */
-  function stored(appId: string): string | undefined {
+  function readEncrypted(appId: string): string | undefined {
+    // Unlike `read`, `change` throws if the file exists but cannot be read.
     const found: { secret?: string | undefined } = {};
-    file.change((container) => {
-      found.secret = container.get(appId);
+    file.change((secrets) => {
+      found.secret = secrets.get(appId);
       return undefined;
     });
     return found.secret;
@@ -41,25 +44,23 @@ export function createFeishuCredentialStore(
 
   return Object.freeze<FeishuCredentialStore>({
     read(appId) {
-      const sealed = stored(appId);
-      if (sealed === undefined) return undefined;
+      const encrypted = readEncrypted(appId);
+      if (encrypted === undefined) return undefined;
       try {
-        return cipher.decryptString(Buffer.from(sealed, 'base64')) || undefined;
+        return cipher.decryptString(Buffer.from(encrypted, 'base64')) || undefined;
       } catch {
         return undefined;
       }
     },
     write(appId, appSecret) {
       if (!cipher.isEncryptionAvailable()) return false;
-      const sealed = Buffer.from(cipher.encryptString(appSecret)).toString('base64');
-      file.change((container) => new Map(container).set(appId, sealed));
+      const encrypted = Buffer.from(cipher.encryptString(appSecret)).toString('base64');
+      file.change((secrets) => new Map(secrets).set(appId, encrypted));
       return true;
     },
     delete: (appId) =>
-      file.change((container) =>
-        container.has(appId)
-          ? new Map([...container].filter(([other]) => other !== appId))
-          : undefined,
+      file.change((secrets) =>
+        secrets.has(appId) ? new Map([...secrets].filter(([other]) => other !== appId)) : undefined,
       ),
   });
 }

@@ -17,7 +17,7 @@ export interface FeishuBotServiceOptions {
     Platform,
     'application' | 'fetch' | 'openHiddenPage' | 'request' | 'secretStore'
   >;
-  /** The directory of everything that the app keeps. */
+  /** Folder with the app's data. */
   readonly userData: string;
   readonly session: SessionManager;
   readonly appOrigin: AppServerAccess['appOrigin'];
@@ -26,9 +26,9 @@ export interface FeishuBotServiceOptions {
   readonly log: Log;
 }
 
-/** The bridge by which the Feishu bot in the harness reaches its secrets, Feishu, and the audit log. */
+/** Connects the Feishu bot in the harness to its secrets, to Feishu and to the audit log. */
 export interface FeishuBotService {
-  /** Absent unless it runs. */
+  /** Address and token for the bot. Undefined unless the server is running. */
   readonly info: LoopbackConnection | undefined;
   start(): Promise<LoopbackConnection>;
   stop(): Promise<void>;
@@ -70,7 +70,7 @@ export function createFeishuBotService(options: FeishuBotServiceOptions): Feishu
       return server.info;
     },
     start() {
-      // Also without the server, what the last run has left is uploaded.
+      // Events from the last run are uploaded even if the server cannot start.
       audit.start();
       return server.start();
     },

@@ -9,14 +9,14 @@ export function createTestSession(first: string | null = 'ann@juniper') {
   const { session, change } = createScriptedSession(stateOf(first));
   return {
     session: { ...session, refreshAccessToken: async () => 'renewed' },
-    change: (person: string | null, workspaceName?: string) =>
-      change(stateOf(person, workspaceName)),
+    change: (identity: string | null, workspaceName?: string) =>
+      change(stateOf(identity, workspaceName)),
   };
 }
 
-function stateOf(person: string | null, workspaceName?: string): NextSessionState {
-  if (person === null) return { status: 'signed-out', reason: 'signed-out' };
-  const [id = '', workspaceSlug] = person.split('@');
+function stateOf(identity: string | null, workspaceName?: string): NextSessionState {
+  if (identity === null) return { status: 'signed-out', reason: 'signed-out' };
+  const [id = '', workspaceSlug] = identity.split('@');
   return {
     ...SIGNED_IN,
     user: id ? { id } : undefined,
@@ -25,7 +25,7 @@ function stateOf(person: string | null, workspaceName?: string): NextSessionStat
   };
 }
 
-/** As the bot reports it. */
+/** Creates an event as the bot sends it. */
 export function createAuditEvent(changes: object = {}) {
   return {
     event_id: crypto.randomUUID(),

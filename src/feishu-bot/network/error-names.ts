@@ -1,6 +1,6 @@
 import { errorClassOf } from '../../common/errors.ts';
 
-/** What browsers call the failures that the bot can do something about, by what our own requests say. */
+/** What browsers call network errors, by the error code of Node.js. The bot gets these names. */
 const NETWORK_ERRORS = new Map([
   ['ENOTFOUND', 'ERR_NAME_NOT_RESOLVED'],
   ['EAI_AGAIN', 'ERR_NAME_NOT_RESOLVED'],
@@ -20,7 +20,7 @@ const NETWORK_ERRORS = new Map([
   ['UNABLE_TO_VERIFY_LEAF_SIGNATURE', 'ERR_CERT_AUTHORITY_INVALID'],
 ]);
 
-/** Nothing for a failure that has no such name. */
+/** Returns undefined if browsers have no name for the error. */
 export function networkErrorName(error: unknown): string | undefined {
   return NETWORK_ERRORS.get(errorClassOf(error));
 }

@@ -8,7 +8,7 @@ import type { FetchOptions } from '../../platform/index.ts';
 import { createSystemFeishuHttp } from './http.ts';
 import { feishuNetworkTarget } from './target.ts';
 
-test('only Feishu can be reached, by its secure port', () => {
+test('allows only secure addresses of Feishu', () => {
   const longest = `https://feishu.cn/${'x'.repeat(16_384 - 18)}`;
   for (const [target, url] of [
     ['https://OPEN.FEISHU.CN:443/#', 'https://open.feishu.cn/'],
@@ -31,17 +31,17 @@ test('only Feishu can be reached, by its secure port', () => {
   assert.equal(feishuNetworkTarget('wss://feishu.cn/a', 'wss:'), 'wss://feishu.cn/a');
 });
 
-/** Relays one request; answers what came of it, and what was asked of Feishu. */
-async function relay(t: TestContext, answers: readonly Response[], init: RequestInit = {}) {
-  const asked: string[] = [];
+/** Relays a request. Returns the response or error code, and the requests that Feishu got. */
+async function relay(t: TestContext, responses: readonly Response[], init: RequestInit = {}) {
+  const requests: string[] = [];
   let next = 0;
   let failure: unknown;
   const http = createSystemFeishuHttp(async (url, { method, headers, body }: FetchOptions = {}) => {
     const secret = headers?.authorization ?? 'nothing';
-    asked.push([method, url, secret, headers?.['content-type'], body && 'body'].join(' '));
-    const answer = answers[Math.min(next, answers.length - 1)];
+    requests.push([method, url, secret, headers?.['content-type'], body && 'body'].join(' '));
+    const response = responses[Math.min(next, responses.length - 1)];
     next += 1;
-    return answer?.clone() ?? Response.error();
+    return response?.clone() ?? Response.error();
   });
   const { origin } = await serveForTest(t, (incoming, response) => {
     http(incoming, response, 'https://open.feishu.cn/a').catch((error) => {
@@ -57,61 +57,61 @@ async function relay(t: TestContext, answers: readonly Response[], init: Request
   };
   const response = await fetch(origin, { headers, ...init });
   const text = await response.text();
-  return { outcome: failure ?? text, asked };
+  return { outcome: failure ?? text, requests };
 }
 
-const moved = (status: number, location?: string) =>
+const redirect = (status: number, location?: string) =>
   new Response(null, { status, headers: location === undefined ? {} : { location } });
 
-test('a redirect is followed within Feishu, and nothing that was written is sent twice', async (t) => {
+test('follows redirects within Feishu, and never sends a body twice', async (t) => {
   const done = new Response('done');
   const post = { method: 'POST', body: 'x' };
   const first = 'GET https://open.feishu.cn/a secret text/plain ';
-  for (const [answers, request, outcome, ...asked] of [
+  for (const [responses, request, outcome, ...requests] of [
     [
-      [moved(307, '/b'), done],
+      [redirect(307, '/b'), done],
       {},
       'done',
       first,
       'GET https://open.feishu.cn/b secret text/plain ',
     ],
     [
-      [moved(302, 'https://other.feishu.cn/'), done],
+      [redirect(302, 'https://other.feishu.cn/'), done],
       {},
       'done',
       first,
       'GET https://other.feishu.cn/ nothing text/plain ',
     ],
-    [[moved(302, 'https://example.com/')], {}, 'invalid-target', first],
-    [[moved(302, 'https://127.0.0.1/')], {}, 'invalid-target', first],
-    [[moved(302)], {}, 'redirect-limit', first],
-    [[moved(302, '/a')], {}, 'redirect-limit', ...Array.from({ length: 6 }, () => first)],
+    [[redirect(302, 'https://example.com/')], {}, 'invalid-target', first],
+    [[redirect(302, 'https://127.0.0.1/')], {}, 'invalid-target', first],
+    [[redirect(302)], {}, 'redirect-limit', first],
+    [[redirect(302, '/a')], {}, 'redirect-limit', ...Array.from({ length: 6 }, () => first)],
     [
-      [moved(303, '/b'), done],
+      [redirect(303, '/b'), done],
       post,
       'done',
       'POST https://open.feishu.cn/a secret text/plain body',
       'GET https://open.feishu.cn/b secret  ',
     ],
     [
-      [moved(307, '/b'), done],
+      [redirect(307, '/b'), done],
       post,
       'write-redirect-refused',
       'POST https://open.feishu.cn/a secret text/plain body',
     ],
     [
-      [moved(302, '/b'), done],
+      [redirect(302, '/b'), done],
       { ...post, method: 'PUT' },
       'write-redirect-refused',
       'PUT https://open.feishu.cn/a secret text/plain body',
     ],
   ] as const) {
-    const relayed = await relay(t, answers, request);
-    assert.deepEqual([relayed.outcome, ...relayed.asked], [outcome, ...asked]);
+    const relayed = await relay(t, responses, request);
+    assert.deepEqual([relayed.outcome, ...relayed.requests], [outcome, ...requests]);
   }
 });
 
-test('an answer that does not end in time is cut off, however it began', async (t) => {
+test('aborts a response that does not end before the timeout', async (t) => {
   const endless = new Response(
     new ReadableStream({ start: (body) => body.enqueue(Buffer.from('a')) }),
   );
@@ -119,7 +119,7 @@ test('an answer that does not end in time is cut off, however it began', async (
   await assert.rejects(relay(t, [endless], { headers }), /terminated/);
 });
 
-test('an early answer leaves the way free for the next request', async (t) => {
+test('reuses a connection after Feishu has responded before the end of the body', async (t) => {
   const http = createSystemFeishuHttp(async (_url, { body } = {}) => {
     if (typeof body === 'object' && !(body instanceof Uint8Array))
       for await (const _ of body) break;
@@ -133,8 +133,8 @@ test('an early answer leaves the way free for the next request', async (t) => {
   const upload = request(origin, { agent, method: 'POST' });
   const half = Buffer.alloc(5 * 1024 * 1024);
   upload.write(half);
-  const [answer] = await once(upload, 'response');
-  assert.equal(await text(answer), 'enough');
+  const [response] = await once(upload, 'response');
+  assert.equal(await text(response), 'enough');
   upload.end(half);
   const [next] = await once(request(origin, { agent }).end(), 'response');
   assert.equal(await text(next), 'enough');

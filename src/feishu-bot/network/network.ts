@@ -7,13 +7,13 @@ import type { OpenFeishuSocket } from './socket.ts';
 import type { SocketData } from './socket-messages.ts';
 import { feishuNetworkTarget } from './target.ts';
 
-/** Carries the bot's traffic to Feishu, as the app's own. */
+/** Relays the bot's requests and WebSockets to Feishu through the app's network connection. */
 export interface FeishuNetwork {
-  /** Fails when the relay does; the answer may have begun by then. */
+  /** Rejects if the request fails. Part of the response may have been sent by then. */
   http(request: IncomingMessage, response: ServerResponse): Promise<void>;
-  /** Throws, or ends the socket, when there is no way to where the bot wants to go. */
+  /** Throws if the bot may not use the address, and closes the socket if the connection fails. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
-  /** Cuts everything that is carried now. */
+  /** Aborts all running requests and closes all WebSockets. */
   close(): void;
 }
 
@@ -24,10 +24,10 @@ export interface FeishuNetworkOptions {
 }
 
 const TARGET_HEADER = 'x-ravk-feishu-target';
-/** In either direction. */
+/** Size limit in bytes for a message, in both directions. */
 const MAX_FRAME = 8 * 1024 * 1024;
-/** As much may wait for a bot that does not read. */
-const MOST_WAITING = 2 * MAX_FRAME;
+/** Limit for messages that the bot has not received yet. */
+const MAX_BUFFERED_BYTES = 2 * MAX_FRAME;
 
 export function createFeishuNetwork(options: FeishuNetworkOptions): FeishuNetwork {
   const { http, openSocket, log } = options;
@@ -38,21 +38,24 @@ export function createFeishuNetwork(options: FeishuNetworkOptions): FeishuNetwor
     maxPayload: MAX_FRAME,
   });
 
-  /** The bot has its answer when the way is open; what comes before that waits for it. */
+  /**
+   * Accepts the bot's WebSocket once the one to Feishu is open. Messages from Feishu that arrive
+   * earlier are kept for the bot.
+   */
   async function relay(
     target: string,
     request: IncomingMessage,
     socket: Duplex,
     head: Buffer,
   ): Promise<void> {
-    const ending = new AbortController();
+    const closed = new AbortController();
     let bot: WebSocket | undefined;
-    let held: SocketData[] = [];
-    let heldBytes = 0;
+    let early: SocketData[] = [];
+    let earlyBytes = 0;
 
     function close(): void {
       closers.delete(close);
-      ending.abort();
+      closed.abort();
       socket.destroy();
     }
     closers.add(close);
@@ -60,24 +63,24 @@ export function createFeishuNetwork(options: FeishuNetworkOptions): FeishuNetwor
 
     function message(data: SocketData): void {
       const size = Buffer.byteLength(data);
-      const waiting = bot?.bufferedAmount ?? heldBytes;
-      if (size > MAX_FRAME || waiting + size > MOST_WAITING) close();
+      const buffered = bot?.bufferedAmount ?? earlyBytes;
+      if (size > MAX_FRAME || buffered + size > MAX_BUFFERED_BYTES) close();
       else if (bot) bot.send(data);
       else {
-        held.push(data);
-        heldBytes += size;
+        early.push(data);
+        earlyBytes += size;
       }
     }
 
     try {
-      const upstream = await openSocket(target, { message, close }, ending.signal);
-      if (ending.signal.aborted) return;
+      const upstream = await openSocket(target, { message, close }, closed.signal);
+      if (closed.signal.aborted) return;
       upgrades.handleUpgrade(request, socket, head, (opened) => {
         bot = opened;
         bot.on('error', close);
         bot.on('message', (data: Buffer, binary) => upstream.send(binary ? data : String(data)));
-        for (const data of held) bot.send(data);
-        held = [];
+        for (const data of early) bot.send(data);
+        early = [];
       });
     } catch {
       log('[feishu-network] system websocket connection failed');

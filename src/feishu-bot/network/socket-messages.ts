@@ -2,14 +2,14 @@ import { isOneOf, isRecord, isText } from '../../common/records.ts';
 
 export type SocketData = string | Uint8Array;
 
-/** What the hidden page is told to do with the socket of this id. */
+/** Command for the hidden page. The app chooses the ids of the sockets. */
 export type FeishuSocketCommand = { readonly id: number } & (
   | { readonly act: 'open'; readonly url: string }
   | { readonly act: 'send'; readonly data: SocketData }
   | { readonly act: 'close' }
 );
 
-/** What it tells of one. */
+/** Event of one socket in the hidden page. */
 export type FeishuSocketEvent = { readonly id: number } & (
   | { readonly type: 'open' | 'close' | 'error' }
   | { readonly type: 'message'; readonly data: SocketData }

@@ -8,8 +8,8 @@ import {
 } from './socket-messages.ts';
 
 /**
- * Opens a WebSocket as the browser does, which knows the system's proxies and certificates. Settles when
- * it is open, and fails when it cannot be opened. The signal ends it at any time.
+ * Opens a WebSocket in the app's browser, which uses the proxies and certificates of the system.
+ * Resolves when the socket is open, and rejects if it cannot be opened. The signal closes it.
  */
 export type OpenFeishuSocket = (
   url: string,
@@ -19,7 +19,7 @@ export type OpenFeishuSocket = (
 
 export interface FeishuSocketHandlers {
   message(data: SocketData): void;
-  /** It has ended, for whatever reason; also when it never opened. Told once. */
+  /** Called once when the socket has closed or could not be opened. */
   close(): void;
 }
 
@@ -27,9 +27,9 @@ export interface FeishuSocket {
   send(data: SocketData): void;
 }
 
-/** The page that holds the sockets is there as long as there is one. */
+/** Hidden page with the sockets. It exists only while there are any. */
 interface SocketPage extends Pick<HiddenPage, 'close'> {
-  readonly sockets: Map<number, { hear(event: FeishuSocketEvent): void; close(): void }>;
+  readonly sockets: Map<number, { handle(event: FeishuSocketEvent): void; close(): void }>;
   tell(command: FeishuSocketCommand): void;
 }
 
@@ -37,7 +37,7 @@ const OPEN_TIMEOUT_MS = 12_000;
 
 export function createSystemFeishuSocketFactory(
   openHiddenPage: Platform['openHiddenPage'],
-  /** The page's script, which is made of page/sockets.ts. */
+  /** Path of the page's script, which is built from page/sockets.ts. */
   scriptPath: string,
 ): OpenFeishuSocket {
   let lastId = 0;
@@ -47,7 +47,7 @@ export function createSystemFeishuSocketFactory(
     const { tell, close, onMessage, onEnded } = openHiddenPage(readFileSync(scriptPath, 'utf8'));
     const sockets: SocketPage['sockets'] = new Map();
     onMessage((event) => {
-      if (isFeishuSocketEvent(event)) sockets.get(event.id)?.hear(event);
+      if (isFeishuSocketEvent(event)) sockets.get(event.id)?.handle(event);
     });
     onEnded(() => {
       for (const socket of [...sockets.values()]) socket.close();
@@ -80,7 +80,7 @@ export function createSystemFeishuSocketFactory(
       signal.addEventListener('abort', close);
       page.sockets.set(id, {
         close,
-        hear(event) {
+        handle(event) {
           if (event.type === 'message') handlers.message(event.data);
           else if (event.type === 'open') {
             clearTimeout(timer);

@@ -10,7 +10,7 @@ import type { HiddenPage } from '../../platform/index.ts';
 import { createFeishuNetwork } from './network.ts';
 import { createSystemFeishuSocketFactory } from './socket.ts';
 
-/** Pages that do only what the test does in their place. */
+/** Creates fake hidden pages, whose events the test sends. */
 function createPages() {
   const pages: ReturnType<typeof openPage>[] = [];
   function openPage() {
@@ -19,17 +19,17 @@ function createPages() {
     };
     const messages = createSignal<[unknown]>(fail);
     const ended = createSignal<[]>(fail);
-    const told: unknown[] = [];
+    const commands: unknown[] = [];
     let closed = false;
     const page: HiddenPage = {
-      tell: (message) => void told.push(message),
+      tell: (message) => void commands.push(message),
       onMessage: messages.subscribe,
       onEnded: ended.subscribe,
       close() {
         closed = true;
       },
     };
-    return { page, told, says: messages.emit, crashes: ended.emit, isClosed: () => closed };
+    return { page, commands, send: messages.emit, crash: ended.emit, isClosed: () => closed };
   }
   const openSocket = createSystemFeishuSocketFactory(
     () => {
@@ -40,43 +40,43 @@ function createPages() {
     import.meta.filename,
   );
 
-  /** Answers how often its end was told. */
+  /** Opens a socket. `closings` counts the calls of its `close` handler. */
   function open(signal = new AbortController().signal) {
-    const heard: unknown[] = [];
-    let ends = 0;
+    const received: unknown[] = [];
+    let closings = 0;
     const close = () => {
-      ends += 1;
+      closings += 1;
     };
     const opening = openSocket(
       'wss://a.feishu.cn/',
-      { message: (data) => void heard.push(data), close },
+      { message: (data) => void received.push(data), close },
       signal,
     );
     opening.catch(() => {});
-    return { opening, heard, ends: () => ends };
+    return { opening, received, closings: () => closings };
   }
   return { pages, open, openSocket };
 }
 
-test('sockets share a page, which goes with the last of them', async (t) => {
+test('opens all sockets in one hidden page, and closes it with the last of them', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const { pages, open } = createPages();
-  const leaving = new AbortController();
-  const [one, other] = [open(leaving.signal), open()];
+  const controller = new AbortController();
+  const [one, other] = [open(controller.signal), open()];
   const [page] = pages;
-  page?.says({ id: 1, type: 'open' });
-  page?.says({ id: 1, type: 'message', data: 'a' });
-  page?.says({ id: 1, type: 'message' });
-  page?.says({ id: 1, type: 'nonsense' });
+  page?.send({ id: 1, type: 'open' });
+  page?.send({ id: 1, type: 'message', data: 'a' });
+  page?.send({ id: 1, type: 'message' });
+  page?.send({ id: 1, type: 'nonsense' });
   (await one.opening).send('b');
-  assert.deepEqual(one.heard, ['a']);
+  assert.deepEqual(one.received, ['a']);
 
   t.mock.timers.tick(12_000);
   await assert.rejects(other.opening, /system-websocket-failed/);
-  assert.deepEqual([one.ends(), other.ends(), page?.isClosed()], [0, 1, false]);
-  leaving.abort();
-  assert.deepEqual([one.ends(), other.ends(), page?.isClosed()], [1, 1, true]);
-  assert.deepEqual(page?.told, [
+  assert.deepEqual([one.closings(), other.closings(), page?.isClosed()], [0, 1, false]);
+  controller.abort();
+  assert.deepEqual([one.closings(), other.closings(), page?.isClosed()], [1, 1, true]);
+  assert.deepEqual(page?.commands, [
     { id: 1, act: 'open', url: 'wss://a.feishu.cn/' },
     { id: 2, act: 'open', url: 'wss://a.feishu.cn/' },
     { id: 1, act: 'send', data: 'b' },
@@ -84,18 +84,18 @@ test('sockets share a page, which goes with the last of them', async (t) => {
     { id: 1, act: 'close' },
   ]);
 
-  await assert.rejects(open(leaving.signal).opening, /system-websocket-cancelled/);
+  await assert.rejects(open(controller.signal).opening, /system-websocket-cancelled/);
   assert.equal(pages.length, 1);
   const [third, fourth] = [open(), open()];
-  pages[1]?.says({ id: 3, type: 'open' });
-  pages[1]?.crashes();
-  assert.deepEqual([third.ends(), fourth.ends()], [1, 1]);
+  pages[1]?.send({ id: 3, type: 'open' });
+  pages[1]?.crash();
+  assert.deepEqual([third.closings(), fourth.closings()], [1, 1]);
   open();
-  assert.deepEqual(pages[2]?.told, [{ id: 5, act: 'open', url: 'wss://a.feishu.cn/' }]);
+  assert.deepEqual(pages[2]?.commands, [{ id: 5, act: 'open', url: 'wss://a.feishu.cn/' }]);
 });
 
-/** A bot that asks for a socket, and the page that is to open it. */
-async function begin(t: TestContext) {
+/** Connects a bot, and returns it with the fake page that opens the socket to Feishu. */
+async function connectBot(t: TestContext) {
   const { pages, openSocket } = createPages();
   const network = createFeishuNetwork({ http: async () => {}, openSocket, log: () => {} });
   const { server, origin } = await serveForTest(t, () => {});
@@ -103,41 +103,41 @@ async function begin(t: TestContext) {
   const bot = new WebSocket(origin.replace('http', 'ws'), {
     headers: { 'x-ravk-feishu-target': 'wss://a.feishu.cn/' },
   });
-  const heard: unknown[] = [];
-  bot.on('message', (data, binary) => heard.push(binary ? data : String(data)));
+  const received: unknown[] = [];
+  bot.on('message', (data, binary) => received.push(binary ? data : String(data)));
   bot.on('error', () => {});
   await eventually(() => pages.length === 1);
-  const says = (event: object) => pages[0]?.says({ id: 1, ...event });
-  return { bot, heard, says, network, isOver: () => pages[0]?.isClosed() === true };
+  const send = (event: object) => pages[0]?.send({ id: 1, ...event });
+  return { bot, received, send, network, isClosed: () => pages[0]?.isClosed() === true };
 }
 
-test('what Feishu says before the bot is there comes first, and too much of it ends both', async (t) => {
-  const { bot, heard, says, isOver } = await begin(t);
+test('delivers messages that arrive before the bot is connected, and closes on a too large one', async (t) => {
+  const { bot, received, send, isClosed } = await connectBot(t);
   const bytes = Buffer.from([1, 2]);
-  says({ type: 'open' });
-  says({ type: 'message', data: 'one' });
-  says({ type: 'message', data: bytes });
+  send({ type: 'open' });
+  send({ type: 'message', data: 'one' });
+  send({ type: 'message', data: bytes });
   await once(bot, 'open');
-  says({ type: 'message', data: 'three' });
-  await eventually(() => heard.length === 3);
-  assert.deepEqual(heard, ['one', bytes, 'three']);
-  // Three bytes each.
-  says({ type: 'message', data: '字'.repeat(3 * 1024 * 1024) });
+  send({ type: 'message', data: 'three' });
+  await eventually(() => received.length === 3);
+  assert.deepEqual(received, ['one', bytes, 'three']);
+  // These characters have three bytes each.
+  send({ type: 'message', data: '字'.repeat(3 * 1024 * 1024) });
   await once(bot, 'close');
-  assert.equal(isOver(), true);
+  assert.equal(isClosed(), true);
 });
 
-test('a bot without a way to Feishu is cut off, and so is one that nobody may use any more', async (t) => {
-  const refused = await begin(t);
-  refused.says({ type: 'error' });
+test('closes the WebSocket of the bot if Feishu cannot be reached or the relay closes', async (t) => {
+  const refused = await connectBot(t);
+  refused.send({ type: 'error' });
   await eventually(() => refused.bot.readyState === WebSocket.CLOSED);
-  assert.equal(refused.isOver(), true);
+  assert.equal(refused.isClosed(), true);
 
-  const { bot, says, network, isOver } = await begin(t);
-  says({ type: 'open' });
+  const { bot, send, network, isClosed } = await connectBot(t);
+  send({ type: 'open' });
   await once(bot, 'open');
   network.close();
   await once(bot, 'close');
   await setImmediate();
-  assert.equal(isOver(), true);
+  assert.equal(isClosed(), true);
 });

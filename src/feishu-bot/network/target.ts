@@ -1,10 +1,10 @@
 import { isText } from '../../common/records.ts';
 
-/** With its subdomains all that the bot can reach. */
+/** The bot can reach only this domain and its subdomains. */
 const FEISHU_DOMAIN = 'feishu.cn';
-const LONGEST_TARGET = 16_384;
+const MAX_TARGET_LENGTH = 16_384;
 
-/** Why the bot's traffic is not carried any further. */
+/** Thrown if the relay refuses a request of the bot. */
 export class FeishuRelayError extends Error {
   override readonly name = 'FeishuRelayError';
   readonly code: 'invalid-target' | 'redirect-limit' | 'write-redirect-refused';
@@ -15,19 +15,19 @@ export class FeishuRelayError extends Error {
   }
 }
 
-/** The address as the network takes it. Throws unless it leads to Feishu, by a secure way. */
+/** Normalizes the address. Throws unless it is a secure address of Feishu. */
 export function feishuNetworkTarget(value: unknown, scheme: 'https:' | 'wss:' = 'https:'): string {
-  const url = isText(value) && value.length <= LONGEST_TARGET ? URL.parse(value) : null;
+  const url = isText(value) && value.length <= MAX_TARGET_LENGTH ? URL.parse(value) : null;
   const allowed =
     url?.protocol === scheme &&
     url.username === '' &&
     url.password === '' &&
     url.hash === '' &&
-    // That of the scheme, 443.
+    // Empty for the scheme's default port, 443.
     url.port === '' &&
     `.${url.hostname}`.endsWith(`.${FEISHU_DOMAIN}`);
   if (!allowed) throw new FeishuRelayError('invalid-target');
-  // Else a lone "#" would stay, which a WebSocket does not take.
+  // Removes an empty fragment ("#"), which the WebSocket constructor rejects.
   url.hash = '';
   return url.href;
 }

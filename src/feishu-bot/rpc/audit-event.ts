@@ -17,7 +17,7 @@ const AUDIT_NAME_MAX = 256;
 const FEISHU_AUDIT_DETAIL_MAX = 64;
 const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-/** Something that happened in one of the bot's chats, as the workspace's server takes it. */
+/** An event in one of the bot's chats, in the form that the app server expects. */
 export interface FeishuAuditEvent {
   readonly event_id: string;
   /** Milliseconds since 1970. */
@@ -36,7 +36,7 @@ export interface FeishuAuditEvent {
   readonly detail: string | null;
 }
 
-/** Throws the refusal of the first member that is not right. Other members are left out. */
+/** Throws an error that names the first invalid member. Unknown members are removed. */
 export function parseAuditEvent(value: unknown): FeishuAuditEvent {
   const event = record(value);
   const required = {
@@ -52,12 +52,12 @@ export function parseAuditEvent(value: unknown): FeishuAuditEvent {
       'speaker_is_owner must be a boolean',
     ),
   };
-  const text = (name: keyof FeishuAuditEvent, longest: number) =>
+  const text = (name: keyof FeishuAuditEvent, maxLength: number) =>
     requireValid(
       event[name] ?? null,
-      (words): words is string | null =>
-        words === null || (isText(words) && words.length <= longest),
-      `${name} must be a string of at most ${longest} characters`,
+      (member): member is string | null =>
+        member === null || (isText(member) && member.length <= maxLength),
+      `${name} must be a string of at most ${maxLength} characters`,
     );
   return {
     ...required,

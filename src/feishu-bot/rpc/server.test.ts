@@ -15,7 +15,8 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
   const { session, change } = createTestSession();
   const secrets = new Map<string, string>();
   const queued: FeishuAuditEvent[] = [];
-  const happened: string[] = [];
+  /** Log lines and calls of `network.close`. */
+  const events: string[] = [];
   const server = createFeishuBotRpcServer({
     credentials: {
       read: (id) => secrets.get(id),
@@ -31,9 +32,9 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
         throw Object.assign(new Error('a secret'), { code: request.headers['x-fails-with'] });
       },
       upgrade: (_request, socket) => void socket.end('taken over'),
-      close: () => void happened.push('relays closed'),
+      close: () => void events.push('relays closed'),
     },
-    log: (line) => void happened.push(line),
+    log: (line) => void events.push(line),
     ...options,
   });
   const { port, token } = await server.start();
@@ -48,16 +49,16 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
     const { ok, result, error } = Object(await response.json());
     return [response.status, ok ? result : `${error.code}: ${error.message}`, response] as const;
   }
-  return { server, ask, change, port, token, queued, happened };
+  return { server, ask, change, port, token, queued, events };
 }
 
-test('the bot alone is heard, and told what is wrong with its call', async (t) => {
+test('serves only the bot, and explains what is wrong with a request', async (t) => {
   const { ask, token, change, queued } = await start(t);
   const twenty = (last: object) => ({
     events: [...Array.from({ length: 19 }, () => createAuditEvent()), createAuditEvent(last)],
   });
   const secret = (appSecret: unknown) => ({ ...APP, appSecret });
-  const asks: readonly (readonly [outcome: unknown, ...Parameters<typeof ask>])[] = [
+  const cases: readonly (readonly [expected: unknown, ...Parameters<typeof ask>])[] = [
     [/^401 unauthorized: /, 'locale', {}, { authorization: '' }],
     [/^401 /, 'locale', {}, { authorization: `Bearer ${token.slice(1)}` }],
     [/^404 bad-request: unknown path/, 'nothing', '', {}, 'GET'],
@@ -84,15 +85,15 @@ test('the bot alone is heard, and told what is wrong with its call', async (t) =
     [/^400 .*items must be/, 'material-sync', { items: {} }],
     [{ entries: [{ ...FILE, state: 'signed-out' }] }, 'material-sync', { items: [FILE] }],
   ];
-  const outcomeOf = async (...asked: Parameters<typeof ask>) => {
-    const [status, answer] = await ask(...asked);
-    return typeof answer === 'string' ? `${status} ${answer}` : answer;
+  const outcomeOf = async (...request: Parameters<typeof ask>) => {
+    const [status, result] = await ask(...request);
+    return typeof result === 'string' ? `${status} ${result}` : result;
   };
-  for (const [expected, ...asked] of asks) {
-    const outcome = await outcomeOf(...asked);
-    const what = JSON.stringify(asked).slice(0, 200);
-    if (expected instanceof RegExp) assert.match(String(outcome), expected, what);
-    else assert.deepEqual(outcome, expected, what);
+  for (const [expected, ...request] of cases) {
+    const outcome = await outcomeOf(...request);
+    const label = JSON.stringify(request).slice(0, 200);
+    if (expected instanceof RegExp) assert.match(String(outcome), expected, label);
+    else assert.deepEqual(outcome, expected, label);
   }
   assert.equal((await ask('locale', '', {}, 'GET'))[2].headers.get('allow'), 'POST');
   assert.equal(queued.length, 0);
@@ -112,37 +113,37 @@ test('the bot alone is heard, and told what is wrong with its call', async (t) =
   assert.deepEqual(await outcomeOf('credentials/delete', APP), {});
 });
 
-test('the bot hears at once of another person or workspace, and after a while that nothing has changed', async (t) => {
+test('responds to a waiting bot when the user or workspace changes, or after 25 seconds', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  // For those who have it from "node:timers/promises".
+  // Applies the simulated clock to modules that import "node:timers/promises", too.
   syncBuiltinESMExports();
   t.after(() => {
     t.mock.timers.reset();
     syncBuiltinESMExports();
   });
-  const { ask, change, happened } = await start(t);
-  let answer: unknown;
-  const waiting = ask('session', { since: 1 }).then(([, result]) => {
-    answer = result;
+  const { ask, change, events } = await start(t);
+  let result: unknown;
+  const waiting = ask('session', { since: 1 }).then(([, body]) => {
+    result = body;
   });
   change('ann@juniper', 'A new name');
   let seconds = 0;
-  for (; !answer; seconds += 1) {
+  for (; !result; seconds += 1) {
     t.mock.timers.tick(1000);
     for (let turn = 0; turn < 50; turn += 1) await setImmediate();
   }
   await waiting;
   assert.ok(seconds >= 25);
-  assert.deepEqual(answer, { signedIn: true, version: 1 });
+  assert.deepEqual(result, { signedIn: true, version: 1 });
 
   const changed = ask('session', { since: 1 });
   change('ann@birch');
   assert.deepEqual((await changed)[1], { signedIn: true, version: 2 });
-  assert.deepEqual(happened, ['relays closed']);
+  assert.deepEqual(events, ['relays closed']);
 });
 
-test('what the relay cannot do is told by the name that browsers have for it', async (t) => {
-  const { ask, happened } = await start(t);
+test('reports network errors by the names that browsers use', async (t) => {
+  const { ask, events } = await start(t);
   for (const [code, name] of [
     ['ENOTFOUND', 'ERR_NAME_NOT_RESOLVED'],
     ['invalid-target', 'ERR_SYSTEM_NETWORK'],
@@ -150,24 +151,24 @@ test('what the relay cannot do is told by the name that browsers have for it', a
     const [status, , { headers }] = await ask('network/http?x', {}, { 'x-fails-with': code });
     assert.deepEqual([status, headers.get('x-ravk-feishu-network-error')], [502, name]);
   }
-  assert.deepEqual(happened, [
+  assert.deepEqual(events, [
     '[feishu-network] system request failed; error=ENOTFOUND code=ERR_NAME_NOT_RESOLVED',
     '[feishu-network] system request failed; error=invalid-target',
   ]);
 });
 
-test('a socket is taken over only for the bot of somebody who is signed in', async (t) => {
+test('accepts WebSockets only from the bot, and only while a user is signed in', async (t) => {
   const { port, token, change, server } = await start(t);
   async function upgrade(secret: string): Promise<string> {
     const socket = connect(port, '127.0.0.1');
     const headers = `host: x\r\nconnection: upgrade\r\nupgrade: websocket\r\nauthorization: Bearer ${secret}`;
     socket.write(`GET /any HTTP/1.1\r\n${headers}\r\n\r\n`);
-    let answer = '';
+    let received = '';
     socket.on('data', (data) => {
-      answer += data;
+      received += data;
     });
     await once(socket, 'close');
-    return answer;
+    return received;
   }
   assert.equal(await upgrade(token), 'taken over');
   assert.equal(await upgrade(`${token}0`), '');

@@ -17,8 +17,8 @@ import {
 } from '../../common/loopback-server.ts';
 import { networkErrorName } from '../network/error-names.ts';
 import type { FeishuNetwork } from '../network/network.ts';
-import { FeishuBotRpcError, REFUSAL_STATUS, type RefusalCode } from './refusal.ts';
 import { createRoutes, type FeishuRoute, type RouteOptions } from './routes.ts';
+import { FeishuBotRpcError, REFUSAL_STATUS, type RpcErrorCode } from './rpc-error.ts';
 
 export interface FeishuBotRpcOptions extends RouteOptions {
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
@@ -32,11 +32,11 @@ const MAX_BODY_BYTES = 16 * 1024;
 const BODY_TIMEOUT_MS = 10_000;
 const NETWORK_ERROR_HEADER = 'x-ravk-feishu-network-error';
 
-/** What a call is answered that reaches no route. */
+/** Responses to requests that are refused before they reach a route. */
 const REFUSALS: Readonly<
   Record<
     CallerRefusal | RequestRefusal,
-    readonly [status: number, code: RefusalCode, message: string]
+    readonly [status: number, code: RpcErrorCode, message: string]
   >
 > = {
   'not-local': [403, 'unauthorized', 'loopback clients only'],
@@ -49,19 +49,16 @@ const REFUSALS: Readonly<
   'not-json': [400, 'bad-request', 'the request body is not valid JSON'],
 };
 
-/** Everything that the Feishu bot, which runs in the harness, has from the app. */
+/** Serves the requests of the Feishu bot, which runs in the harness. */
 export function createFeishuBotRpcServer(
   options: FeishuBotRpcOptions,
 ): LoopbackServer<LoopbackConnection> {
   const { session, network, log } = options;
-  const person = createIdentityWatch({ session, identityOf, onChange: network.close });
-  const isSignedIn = () => person.state.identity !== null;
+  const user = createIdentityWatch({ session, identityOf, onChange: network.close });
+  const isSignedIn = () => user.state.identity !== null;
 
   const routes: ReadonlyMap<string, FeishuRoute> = new Map(
-    Object.entries(createRoutes(options, person)).map(([name, route]) => [
-      `${ROOT}/${name}`,
-      route,
-    ]),
+    Object.entries(createRoutes(options, user)).map(([name, route]) => [`${ROOT}/${name}`, route]),
   );
 
   async function relay(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -80,28 +77,29 @@ export function createFeishuBotRpcServer(
 
   return createLoopbackServer<LoopbackConnection>({
     opened(port) {
-      person.start();
+      user.start();
       return { port, token: randomBytes(24).toString('base64url') };
     },
     closing() {
       network.close();
-      person.stop();
+      user.stop();
     },
     async handleRequest(request, response, info) {
-      const stranger = refusalOfCaller(request, info?.token);
-      if (!stranger && request.url?.split('?', 1)[0] === NETWORK_HTTP) {
+      const refusal = refusalOfCaller(request, info?.token);
+      if (!refusal && request.url?.split('?', 1)[0] === NETWORK_HTTP) {
         return relay(request, response);
       }
       const limitsOf = ({ maxBytes = MAX_BODY_BYTES }: FeishuRoute) => ({
         maxBytes,
         timeoutMs: BODY_TIMEOUT_MS,
       });
-      const call = stranger ?? (await readJsonRequest(request, routes, limitsOf));
-      if (typeof call === 'string') {
-        if (call === 'not-post') response.setHeader('allow', 'POST');
-        return refuse(response, ...REFUSALS[call]);
+      const accepted = refusal ?? (await readJsonRequest(request, routes, limitsOf));
+      if (typeof accepted === 'string') {
+        if (accepted === 'not-post') response.setHeader('allow', 'POST');
+        return refuse(response, ...REFUSALS[accepted]);
       }
-      send(response, 200, { ok: true, result: await call.route.answer(call.body, response) });
+      const result = await accepted.route.handle(accepted.body, response);
+      send(response, 200, { ok: true, result });
     },
     upgrade(request, socket, head, info) {
       if (refusalOfCaller(request, info?.token) || !isSignedIn()) return void socket.destroy();
@@ -119,7 +117,7 @@ export function createFeishuBotRpcServer(
   });
 }
 
-/** Whoever signs in anew, or works elsewhere, is told apart; a new name of theirs makes no difference. */
+/** Returns a text that changes with the user and the workspace, but not with their names. */
 function identityOf(state: SessionState): string | null {
   if (state.status !== 'signed-in') return null;
   return `${state.user?.id ?? ''}@${state.workspaceSlug ?? ''}`;
@@ -128,12 +126,12 @@ function identityOf(state: SessionState): string | null {
 function refuse(
   response: ServerResponse,
   status: number,
-  code: RefusalCode,
+  code: RpcErrorCode,
   message: string,
 ): void {
   send(response, status, { ok: false, error: { code, message } });
 }
 
-function send(response: ServerResponse, status: number, answer: object): void {
-  sendJson(response, status, answer, 'application/json; charset=utf-8');
+function send(response: ServerResponse, status: number, body: object): void {
+  sendJson(response, status, body, 'application/json; charset=utf-8');
 }

@@ -1,16 +1,16 @@
 import { isRecord, isText } from '../../common/records.ts';
-import { FeishuBotRpcError } from './refusal.ts';
+import { FeishuBotRpcError } from './rpc-error.ts';
 
 const FEISHU_APP_ID_PATTERN = /^cli_[A-Za-z0-9]{6,64}$/;
 
-/** The value, when it is what it should be; else the bot is told what it should be. */
+/** Returns the value, or throws an error with this message for the bot. */
 export function requireValid<Value>(
   value: unknown,
-  is: (value: unknown) => value is Value,
-  problem: string,
+  isValid: (value: unknown) => value is Value,
+  message: string,
 ): Value {
-  if (is(value)) return value;
-  throw new FeishuBotRpcError('bad-request', problem);
+  if (isValid(value)) return value;
+  throw new FeishuBotRpcError('bad-request', message);
 }
 
 export function record(value: unknown): Readonly<Record<string, unknown>> {

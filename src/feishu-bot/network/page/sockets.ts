@@ -3,9 +3,9 @@ import type { FeishuSocketCommand, FeishuSocketEvent, SocketData } from '../sock
 
 declare const host: HiddenPageHost;
 
-/** In bytes, a text counting two for each of its units. */
-const MOST_RECEIVED = 8 * 1024 * 1024;
-const MOST_UNSENT = 16 * 1024 * 1024;
+/** Size limit in bytes. A character of a text counts as two. */
+const MAX_MESSAGE_BYTES = 8 * 1024 * 1024;
+const MAX_BUFFERED_BYTES = 16 * 1024 * 1024;
 
 const sockets = new Map<number, WebSocket>();
 
@@ -22,14 +22,14 @@ function open(id: number, url: string): void {
   };
   socket.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
     const content = typeof data === 'string' ? data : new Uint8Array(data);
-    if (sizeOf(content) > MOST_RECEIVED) socket.close();
+    if (sizeOf(content) > MAX_MESSAGE_BYTES) socket.close();
     else tell({ id, type: 'message', data: content });
   };
 }
 
 function send(socket: WebSocket, data: SocketData): void {
   if (socket.readyState !== WebSocket.OPEN) return;
-  if (socket.bufferedAmount + sizeOf(data) > MOST_UNSENT) socket.close();
+  if (socket.bufferedAmount + sizeOf(data) > MAX_BUFFERED_BYTES) socket.close();
   else socket.send(typeof data === 'string' ? data : new Uint8Array(data));
 }
 
@@ -37,7 +37,7 @@ function sizeOf(data: SocketData): number {
   return typeof data === 'string' ? 2 * data.length : data.length;
 }
 
-// Only the app's own process speaks here.
+// Messages come only from the app's own process, so they need no validation.
 host.onMessage((message) => {
   const command = message as FeishuSocketCommand;
   const socket = sockets.get(command.id);

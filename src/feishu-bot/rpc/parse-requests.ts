@@ -2,11 +2,11 @@ import { isCount, isText } from '../../common/records.ts';
 import { type FeishuAuditEvent, parseAuditEvent } from './audit-event.ts';
 import { isFeishuAppId, record, requireValid } from './validation.ts';
 
-/** Printable, and without blanks. */
+/** Printable ASCII characters without spaces. */
 const FEISHU_APP_SECRET_PATTERN = /^[!-~]{8,256}$/;
 const FEISHU_AUDIT_MAX_EVENTS_PER_CALL = 20;
 
-/** The version that the bot knows of; none at first. */
+/** Returns the version of the sign-in state that the bot knows. Undefined at its first request. */
 export function parseSessionWait(body: unknown): number | undefined {
   const { since } = record(body);
   return since === undefined
@@ -28,11 +28,11 @@ export function parseCredentialWrite(body: unknown) {
 }
 
 export function parseAuditUpload(body: unknown): readonly FeishuAuditEvent[] {
-  const most = FEISHU_AUDIT_MAX_EVENTS_PER_CALL;
-  const isCallful = (events: unknown): events is readonly unknown[] =>
-    Array.isArray(events) && events.length >= 1 && events.length <= most;
-  const problem = `events must be an array of 1 to ${most} audit events`;
-  return requireValid(record(body).events, isCallful, problem).map(parseAuditEvent);
+  const maxEvents = FEISHU_AUDIT_MAX_EVENTS_PER_CALL;
+  const isEventList = (events: unknown): events is readonly unknown[] =>
+    Array.isArray(events) && events.length >= 1 && events.length <= maxEvents;
+  const message = `events must be an array of 1 to ${maxEvents} audit events`;
+  return requireValid(record(body).events, isEventList, message).map(parseAuditEvent);
 }
 
 function isFeishuAppSecret(value: unknown): value is string {

@@ -1,3 +1,4 @@
+/** HTTP status for each error code. */
 export const REFUSAL_STATUS = {
   'bad-request': 400,
   unauthorized: 401,
@@ -7,14 +8,14 @@ export const REFUSAL_STATUS = {
   unavailable: 503,
 } as const;
 
-export type RefusalCode = keyof typeof REFUSAL_STATUS;
+export type RpcErrorCode = keyof typeof REFUSAL_STATUS;
 
-/** What the bot is answered in place of a result. */
+/** Error that the bot receives instead of a result. */
 export class FeishuBotRpcError extends Error {
   override readonly name = 'FeishuBotRpcError';
-  readonly code: RefusalCode;
+  readonly code: RpcErrorCode;
 
-  constructor(code: RefusalCode, message: string) {
+  constructor(code: RpcErrorCode, message: string) {
     super(message);
     this.code = code;
   }
