@@ -41,7 +41,7 @@ async function runFeishu(): Promise<void> {
 async function runRelay(): Promise<void> {
   const network = createFeishuNetwork({
     http: createSystemFeishuHttp(fetchAsApp),
-    openSocket: () => Promise.reject(new Error('It carries requests alone.')),
+    openSocket: () => Promise.reject(new Error('This relay has no WebSockets.')),
     log: console.error,
   });
   const server = createLoopbackServer({
@@ -75,33 +75,33 @@ async function measureRequests(): Promise<void> {
     return fetch(`http://127.0.0.1:${port}`, { ...init, headers });
   };
   const times: Record<'direct' | 'relayed', number[]> = { direct: [], relayed: [] };
-  const time = async (way: keyof typeof times, ask: () => Promise<Response>) => {
+  const time = async (route: keyof typeof times, send: () => Promise<Response>) => {
     const began = performance.now();
-    await (await ask()).text();
-    times[way].push(performance.now() - began);
+    await (await send()).text();
+    times[route].push(performance.now() - began);
   };
   for (let round = 0; round < REQUESTS; round += 1) {
     await time('direct', () => fetchAsApp('https://open.feishu.cn/headers'));
     await time('relayed', () => relayed('/headers'));
   }
-  const direct = median(times.direct);
-  const through = median(times.relayed);
-  const figure = `${through.toFixed(1)} ms, ${(through / direct).toFixed(2)} times`;
+  const directMs = median(times.direct);
+  const relayedMs = median(times.relayed);
+  const figure = `${relayedMs.toFixed(1)} ms, ${(relayedMs / directMs).toFixed(2)} times`;
   printMeasurement(
     'a request to Feishu',
     figure,
-    `at most 1.5 times the direct ${direct.toFixed(1)} ms`,
+    `at most 1.5 times the direct ${directMs.toFixed(1)} ms`,
   );
 
-  async function carry(name: string, mib: number): Promise<void> {
+  async function uploadAndDownload(name: string, mib: number): Promise<void> {
     const path = `/files/${name}`;
-    const sent = await relayed(path, { method: 'PUT', body: new Uint8Array(mib * MIB) });
-    await sent.text();
+    const upload = await relayed(path, { method: 'PUT', body: new Uint8Array(mib * MIB) });
+    await upload.text();
     for await (const _ of (await relayed(path)).body ?? []);
   }
-  await carry('first', FILE_MIB / 4);
+  await uploadAndDownload('first', FILE_MIB / 4);
   const warm = await peak();
-  await carry('film', FILE_MIB);
+  await uploadAndDownload('film', FILE_MIB);
   const more = `${Math.round((await peak()) - warm)} MiB more memory`;
   printMeasurement(`${FILE_MIB} MiB up and down`, more, 'little or none');
   relay.kill();
@@ -114,10 +114,10 @@ async function measureSockets(browserArguments: readonly string[]): Promise<void
   await browser.host.start();
   browser.open();
   const openSocket = createSystemFeishuSocketFactory(browser.host.openHiddenPage, SCRIPT);
-  await hear(openSocket, 1, 1);
-  const small = await hear(openSocket, 2000, 1024);
+  await receiveMessages(openSocket, 1, 1);
+  const small = await receiveMessages(openSocket, 2000, 1024);
   printMeasurement('2000 messages of 1 KiB', `${(small.ms / 1000).toFixed(1)} s`, 'less than 3 s');
-  const large = await hear(openSocket, 1, 4 * MIB - 1);
+  const large = await receiveMessages(openSocket, 1, 4 * MIB - 1);
   const figure = `${(large.ms / 1000).toFixed(1)} s, longest block ${large.longestBlockMs} ms`;
   printMeasurement('the largest message', figure, 'seconds, but no block of 500 ms');
   await browser.end();
@@ -127,23 +127,23 @@ async function measureSockets(browserArguments: readonly string[]): Promise<void
  * Returns the milliseconds from the connection to the last message, and the longest block of the
  * event loop.
  */
-async function hear(openSocket: OpenFeishuSocket, count: number, size: number) {
+async function receiveMessages(openSocket: OpenFeishuSocket, count: number, size: number) {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
-  const leaving = new AbortController();
+  const controller = new AbortController();
   const all = Promise.withResolvers<void>();
-  let heard = 0;
+  let received = 0;
   const message = () => {
-    heard += 1;
-    if (heard === count) all.resolve();
+    received += 1;
+    if (received === count) all.resolve();
   };
   const close = () => all.reject(new Error('The socket has closed.'));
   const began = performance.now();
   const url = `wss://a.feishu.cn/flood?count=${count}&size=${size}`;
-  await openSocket(url, { message, close }, leaving.signal);
+  await openSocket(url, { message, close }, controller.signal);
   await all.promise;
   const ms = performance.now() - began;
-  leaving.abort();
+  controller.abort();
   return { ms, longestBlockMs: Math.round(delays.max / 1e6) };
 }
 

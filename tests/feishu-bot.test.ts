@@ -11,7 +11,7 @@ import { startFeishu } from '../peers/feishu/main.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
 
-test('the agent answers its person’s colleagues in Feishu', async (t) => {
+test('connects the agent to the user’s colleagues in Feishu', async (t) => {
   const feishu = await startFeishu();
   t.after(feishu.stop);
   const { user, appServer, launch, directory, quit, start, log } = await startSignedInApp(t, {
@@ -19,24 +19,24 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     ORVANE_BROWSER_ARGUMENTS: JSON.stringify(feishu.browserArguments),
   });
 
-  /** What the bot needs for a request to the app, which by itself goes on to Feishu. */
-  function way(target: string, route = 'network/http') {
+  /** Returns what the bot needs for a request to the app, by default one to Feishu. */
+  function accessFor(target: string, route = 'network/http') {
     const { RAVK_FEISHU_BOT_PORT: port, RAVK_FEISHU_BOT_TOKEN: token } = launch().environment;
     const headers = { authorization: `Bearer ${token}`, 'x-ravk-feishu-target': target };
     return { port, token, headers, url: `http://127.0.0.1:${port}/v1/feishu-bot/${route}` };
   }
 
   function openSocket() {
-    const { port, headers } = way('wss://any.feishu.cn/echo');
+    const { port, headers } = accessFor('wss://any.feishu.cn/echo');
     const socket = new WebSocket(`ws://127.0.0.1:${port}`, { headers });
-    const heard: unknown[] = [];
-    socket.on('message', (data, binary) => heard.push(binary ? data : String(data)));
+    const received: unknown[] = [];
+    socket.on('message', (data, binary) => received.push(binary ? data : String(data)));
     socket.on('error', () => {});
-    return { socket, heard, isClosed: () => socket.readyState === WebSocket.CLOSED };
+    return { socket, received, isClosed: () => socket.readyState === WebSocket.CLOSED };
   }
 
-  /** Where the browser can be told what to do with the page that holds the sockets, if there is one. */
-  async function hiddenPage(): Promise<string | undefined> {
+  /** Returns the debugger's address of the hidden page with the sockets, if it is open. */
+  async function findHiddenPage(): Promise<string | undefined> {
     const [port] = readFileSync(join(directory, 'browser', 'DevToolsActivePort'), 'utf8').split(
       '\n',
     );
@@ -46,40 +46,40 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
       : undefined;
   }
 
-  await t.test('what the bot asks of Feishu gets there, without what is the app’s', async () => {
-    const { url, headers, token } = way('https://open.feishu.cn/headers');
+  await t.test('relays requests to Feishu without the headers for the app', async () => {
+    const { url, headers, token } = accessFor('https://open.feishu.cn/headers');
     const secret = { 'x-ravk-feishu-upstream-authorization': 'Bearer of Feishu' };
-    const answer = await fetch(url, { headers: { ...headers, ...secret, 'x-own': 'yes' } });
-    const seen = await answer.text();
+    const response = await fetch(url, { headers: { ...headers, ...secret, 'x-own': 'yes' } });
+    const received = await response.text();
     assert.deepEqual(
-      [answer.headers.get('set-cookie'), answer.headers.get('x-ravk-secret')],
+      [response.headers.get('set-cookie'), response.headers.get('x-ravk-secret')],
       [null, null],
     );
-    const { authorization, host, 'x-own': own } = JSON.parse(seen);
+    const { authorization, host, 'x-own': own } = JSON.parse(received);
     assert.deepEqual([authorization, host, own], ['Bearer of Feishu', 'open.feishu.cn', 'yes']);
-    assert.equal(seen.includes('x-ravk-') || seen.includes(String(token)), false);
+    assert.equal(received.includes('x-ravk-') || received.includes(String(token)), false);
 
-    const elsewhere = way('https://open.feishu.cn/moved/302?to=https://example.com/');
-    const moved = await fetch(elsewhere.url, elsewhere);
-    assert.equal(moved.status, 502);
+    const elsewhere = accessFor('https://open.feishu.cn/moved/302?to=https://example.com/');
+    const redirected = await fetch(elsewhere.url, elsewhere);
+    assert.equal(redirected.status, 502);
     assert.equal(feishu.tunnels.includes('example.com:443'), false);
   });
 
-  await t.test('the bot gets copies of the cloud files that its assistant works from', async () => {
+  await t.test('gives the bot copies of its assistant’s cloud files', async () => {
     const { id } = await appServer.files.myFiles('mei').save('prices.md', 'Tea: 3');
-    const { url, headers } = way('', 'material-sync');
+    const { url, headers } = accessFor('', 'material-sync');
     const items = [{ source: 'my-files', kind: 'file', ref: id }];
-    const answer = await fetch(url, {
+    const response = await fetch(url, {
       method: 'POST',
       headers,
       body: JSON.stringify({ items }),
     });
-    const { result } = Object(await answer.json());
+    const { result } = Object(await response.json());
     assert.equal(readFileSync(result.entries[0].path, 'utf8'), 'Tea: 3');
   });
 
-  await t.test('a large file is on its way to Feishu while the bot still sends it', async () => {
-    const { url, headers } = way('https://open.feishu.cn/files/film');
+  await t.test('streams a large file to Feishu while the bot is still sending it', async () => {
+    const { url, headers } = accessFor('https://open.feishu.cn/files/film');
     const type = { 'content-type': 'application/octet-stream' };
     const upload = request(url, { method: 'PUT', headers: { ...headers, ...type } });
     const piece = Buffer.alloc(10 * 1024 * 1024);
@@ -87,10 +87,10 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     await eventually(() => feishu.received('film') === piece.length);
     for (let more = 1; more < 5; more += 1) upload.write(piece);
     upload.end();
-    const [answer] = await once(upload, 'response');
-    assert.deepEqual(await json(answer), { size: 5 * piece.length });
+    const [response] = await once(upload, 'response');
+    assert.deepEqual(await json(response), { size: 5 * piece.length });
 
-    const refused = way('https://open.feishu.cn/nothing');
+    const refused = accessFor('https://open.feishu.cn/nothing');
     const early = await fetch(refused.url, {
       method: 'POST',
       headers: { ...refused.headers, ...type },
@@ -99,16 +99,16 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     assert.equal(early.status, 404);
   });
 
-  await t.test('sockets of the bot are the browser’s, and go as they have come', async () => {
+  await t.test('opens the bot’s WebSockets in a hidden page of the browser', async () => {
     const first = openSocket();
-    await eventually(() => first.heard.length === 3);
+    await eventually(() => first.received.length === 3);
     first.socket.send(Buffer.from([4]));
     first.socket.send('five');
-    await eventually(() => first.heard.length === 5);
+    await eventually(() => first.received.length === 5);
     const bytes = Buffer.from([1, 2, 3]);
-    assert.deepEqual(first.heard, ['one', bytes, 'three', Buffer.from([4]), 'five']);
+    assert.deepEqual(first.received, ['one', bytes, 'three', Buffer.from([4]), 'five']);
 
-    const crash = new WebSocket(String(await hiddenPage()));
+    const crash = new WebSocket(String(await findHiddenPage()));
     const second = openSocket();
     await Promise.all([once(crash, 'open'), once(second.socket, 'open')]);
     crash.send('{"id":1,"method":"Page.crash"}');
@@ -116,51 +116,48 @@ test('the agent answers its person’s colleagues in Feishu', async (t) => {
     crash.terminate();
 
     const third = openSocket();
-    await eventually(() => third.heard.length === 3);
+    await eventually(() => third.received.length === 3);
     third.socket.close();
-    await eventually(async () => feishu.sockets === 0 && !(await hiddenPage()));
+    await eventually(async () => feishu.sockets === 0 && !(await findHiddenPage()));
   });
 
-  await t.test(
-    'a colleague writes to the bot and reads its answer, also after a restart',
-    async () => {
-      const write = (text: string) =>
-        fetch(`${feishu.origin}/chat`, { method: 'POST', body: new URLSearchParams({ text }) });
-      await user.clicks('设置');
-      await user.clicks('App ID');
-      await user.types(FEISHU_APP.id);
-      await user.clicks('App Secret');
-      await user.types(FEISHU_APP.secret);
-      await user.clicks('连接机器人');
-      await user.sees('机器人已连接');
-      await write('12 × 7');
-      const answer = await until('the answer', () => feishu.messages[1]);
-      assert.match(answer.text, /\b84\b/);
-      const outbox = join(directory, 'feishu-bot-audit-outbox.json');
-      await eventually(() => statSync(outbox, { throwIfNoEntry: false }) !== undefined);
+  await t.test('lets a colleague chat with the bot, also after a restart of the app', async () => {
+    const write = (text: string) =>
+      fetch(`${feishu.origin}/chat`, { method: 'POST', body: new URLSearchParams({ text }) });
+    await user.clicks('设置');
+    await user.clicks('App ID');
+    await user.types(FEISHU_APP.id);
+    await user.clicks('App Secret');
+    await user.types(FEISHU_APP.secret);
+    await user.clicks('连接机器人');
+    await user.sees('机器人已连接');
+    await write('12 × 7');
+    const reply = await until('the reply', () => feishu.messages[1]);
+    assert.match(reply.text, /\b84\b/);
+    const outbox = join(directory, 'feishu-bot-audit-outbox.json');
+    await eventually(() => statSync(outbox, { throwIfNoEntry: false }) !== undefined);
 
-      // With its socket open.
-      await quit();
-      const kept = globSync(['*.json', 'harness/**', 'logs/*'], { cwd: directory })
-        .map((name) => join(directory, name))
-        .filter((path) => statSync(path).isFile());
-      assert.ok(kept.some((path) => path.endsWith('feishu-bot-credentials.json')));
-      for (const path of kept)
-        assert.equal(readFileSync(path).includes(FEISHU_APP.secret), false, path);
+    // The bot's WebSocket is still open.
+    await quit();
+    const files = globSync(['*.json', 'harness/**', 'logs/*'], { cwd: directory })
+      .map((name) => join(directory, name))
+      .filter((path) => statSync(path).isFile());
+    assert.ok(files.some((path) => path.endsWith('feishu-bot-credentials.json')));
+    for (const path of files)
+      assert.equal(readFileSync(path).includes(FEISHU_APP.secret), false, path);
 
-      start();
-      await eventually(() => feishu.sockets === 1);
-      await write('3 + 4');
-      const next = await until('the next answer', () => feishu.messages[3]);
-      assert.match(next.text, /\b7\b/);
-      const audited = () => appServer.imAudit.events.length;
-      await eventually(() => audited() === 2);
-      assert.equal(appServer.imAudit.events[0]?.speaker_name, feishu.messages[0]?.from);
-    },
-  );
+    start();
+    await eventually(() => feishu.sockets === 1);
+    await write('3 + 4');
+    const next = await until('the next reply', () => feishu.messages[3]);
+    assert.match(next.text, /\b7\b/);
+    const audited = () => appServer.imAudit.events.length;
+    await eventually(() => audited() === 2);
+    assert.equal(appServer.imAudit.events[0]?.speaker_name, feishu.messages[0]?.from);
+  });
 
-  await t.test('the bot hears no more of Feishu when its person has signed out', async () => {
-    const { headers, url } = way('https://open.feishu.cn/headers');
+  await t.test('disconnects the bot from Feishu when the user signs out', async () => {
+    const { headers, url } = accessFor('https://open.feishu.cn/headers');
     await user.clicks('退出登录');
     await user.sees('确定退出登录？');
     const own = openSocket();
