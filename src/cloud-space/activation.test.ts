@@ -3,48 +3,48 @@ import { test } from 'node:test';
 import { createScriptedSession, SIGNED_IN } from '../account/test-session.ts';
 import { type ActivatingPage, createCloudSpaceActivation } from './activation.ts';
 
-test('the channels live while somebody is signed in and a page wants them', () => {
-  const done: string[] = [];
-  const note = (word: string) => () => void done.push(word);
+test('runs the live parts while a user is signed in and a page uses them', () => {
+  const calls: string[] = [];
+  const record = (name: string) => () => void calls.push(name);
   const { session, change } = createScriptedSession(SIGNED_IN);
   const signIn = (signedIn: boolean) =>
     change(signedIn ? SIGNED_IN : { status: 'signed-out', reason: 'signed-out' });
   const activation = createCloudSpaceActivation({
     session,
-    attention: { reset: note('attention'), revalidate: note('revalidate') },
-    notifier: { reset: note('notifier') },
-    realtime: { start: note('start'), stop: note('stop') },
+    attention: { reset: record('attention'), revalidate: record('revalidate') },
+    notifier: { reset: record('notifier') },
+    realtime: { start: record('start'), stop: record('stop') },
     log() {},
   });
-  const halted = ['attention', 'notifier', 'stop'];
-  const since = () => done.splice(0);
+  const stopped = ['attention', 'notifier', 'stop'];
+  const takeCalls = () => calls.splice(0);
   const openPage = () => {
-    let leave = () => {};
+    let close = () => {};
     const page: ActivatingPage = {
       onGone(listener) {
-        leave = listener;
+        close = listener;
         return () => {};
       },
     };
-    return { page, leaves: () => leave() };
+    return { page, close: () => close() };
   };
 
   const [first, second] = [openPage(), openPage()];
   activation.deactivate();
   activation.revalidate();
-  assert.deepEqual(since(), []);
+  assert.deepEqual(takeCalls(), []);
   activation.activate(first.page);
   activation.activate(second.page);
-  first.leaves();
+  first.close();
   activation.revalidate();
-  assert.deepEqual(since(), ['start', 'revalidate', 'start', 'revalidate']);
+  assert.deepEqual(takeCalls(), ['start', 'revalidate', 'start', 'revalidate']);
 
   signIn(false);
-  assert.deepEqual(since(), halted);
+  assert.deepEqual(takeCalls(), stopped);
   signIn(true);
-  assert.deepEqual(since(), ['start', 'revalidate']);
-  second.leaves();
-  assert.deepEqual(since(), halted);
+  assert.deepEqual(takeCalls(), ['start', 'revalidate']);
+  second.close();
+  assert.deepEqual(takeCalls(), stopped);
   signIn(true);
-  assert.deepEqual(since(), []);
+  assert.deepEqual(takeCalls(), []);
 });

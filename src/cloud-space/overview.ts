@@ -15,19 +15,21 @@ const DIRECTORY_MAX_PAGES = 200;
 type Names = ReadonlyMap<string, string>;
 
 /** Fetches the team's name, channels, members and agents in parallel. */
-export async function readOverview(
-  ask: FetchAndParse,
+export async function fetchOverview(
+  fetchAndParse: FetchAndParse,
   session: Pick<AppServerAccess['session'], 'getState'>,
 ): Promise<CloudSpaceResult<CloudSpaceOverview>> {
   const state = session.getState();
-  const known = state.status === 'signed-in' ? nonEmptyText(state.workspaceName) : undefined;
-  const [organization, channels, people, agents] = await Promise.all([
-    known === undefined ? askForName(ask) : { kind: 'ok' as const, value: known },
-    ask({ path: ['channels'] }, (response) => ({ list: response.channels })),
-    readMembers(ask),
-    ask({ path: ['agents'] }, (response) => namesIn(response.agents)),
+  const knownName = state.status === 'signed-in' ? nonEmptyText(state.workspaceName) : undefined;
+  const [organization, channels, members, agents] = await Promise.all([
+    knownName === undefined
+      ? fetchWorkspaceName(fetchAndParse)
+      : { kind: 'ok' as const, value: knownName },
+    fetchAndParse({ path: ['channels'] }, (response) => ({ list: response.channels })),
+    fetchMembers(fetchAndParse),
+    fetchAndParse({ path: ['agents'] }, (response) => namesIn(response.agents)),
   ]);
-  const parts = [organization, channels, people, agents];
+  const parts = [organization, channels, members, agents];
   const name = organization.kind === 'ok' ? organization.value : undefined;
 
   if (parts.some(({ kind }) => kind === 'signed-out')) return { kind: 'signed-out' };
@@ -38,9 +40,10 @@ export async function readOverview(
   for (const kind of ['offline', 'profile-incomplete'] as const) {
     if (parts.some((part) => part.kind === kind)) return failed(kind);
   }
-  if (name === undefined || channels.kind !== 'ok' || people.kind !== 'ok') return failed('failed');
+  if (name === undefined || channels.kind !== 'ok' || members.kind !== 'ok')
+    return failed('failed');
   if (agents.kind !== 'ok' || !Array.isArray(channels.value.list)) return failed('failed');
-  const directory = { human: people.value, agent: agents.value };
+  const directory = { human: members.value, agent: agents.value };
   return {
     kind: 'ok',
     value: {
@@ -51,19 +54,19 @@ export async function readOverview(
   };
 }
 
-function askForName(ask: FetchAndParse): Promise<CloudSpaceResult<string>> {
-  return ask({ path: ['api', 'workspace'], outsideWorkspace: true }, ({ kind, name }) =>
+function fetchWorkspaceName(fetchAndParse: FetchAndParse): Promise<CloudSpaceResult<string>> {
+  return fetchAndParse({ path: ['api', 'workspace'], outsideWorkspace: true }, ({ kind, name }) =>
     kind === 'ok' ? textOrNull(name) : null,
   );
 }
 
 /** Fetches the names of the team's members. Leaves out members beyond the page limit. */
-async function readMembers(ask: FetchAndParse): Promise<CloudSpaceResult<Names>> {
+async function fetchMembers(fetchAndParse: FetchAndParse): Promise<CloudSpaceResult<Names>> {
   const names = new Map<string, string>();
   let cursor: string | undefined;
   for (let page = 0; page < DIRECTORY_MAX_PAGES; page += 1) {
     const query = { limit: DIRECTORY_PAGE_LIMIT, cursor };
-    const result = await ask({ path: ['members'], query }, ({ members, nextCursor }) => {
+    const result = await fetchAndParse({ path: ['members'], query }, ({ members, nextCursor }) => {
       const found = namesIn(members);
       return found && { found, next: nonEmptyText(nextCursor) };
     });

@@ -173,7 +173,7 @@ function participantOf(value: unknown, invalid: string, label: string): Particip
   return { kind: value.kind, id: requiredId(value.id, label) };
 }
 
-function listOf(value: unknown, longest: number, invalid: string): readonly unknown[] {
-  if (Array.isArray(value) && value.length <= longest) return value;
-  throw new Error(invalid);
+function listOf(value: unknown, maxLength: number, message: string): readonly unknown[] {
+  if (Array.isArray(value) && value.length <= maxLength) return value;
+  throw new Error(message);
 }

@@ -24,7 +24,7 @@ const message = (id: string, more: object = {}) => ({
   ...more,
 });
 
-test('what cannot be read of a channel is left out, and the rest keeps its order', () => {
+test('leaves out invalid parts of a response and keeps the order of the rest', () => {
   const text = '@梅 @李';
   const at = (id: string, start: number, end: number) => ({
     kind: 'human',
@@ -65,7 +65,7 @@ test('what cannot be read of a channel is left out, and the rest keeps its order
   ]);
 });
 
-test('a page of tasks is read whole or not at all', () => {
+test('rejects a page of tasks if any part of it is invalid', () => {
   const task = { id: 't', channelId: 'c1', title: '', laneId: 'l', displayNo: 0 };
   const page = { tasks: [task], lanes: [{ id: 'l', name: '' }] };
   assert.equal(taskPageOf(page, 'c1')?.tasks[0]?.displayNo, null);
@@ -80,7 +80,7 @@ test('a page of tasks is read whole or not at all', () => {
   }
 });
 
-test('a page can send what the server takes, and is told what is wrong with the rest', () => {
+test('checks the arguments of page requests and explains what is wrong', () => {
   const plain = { channelId: 'c1', text: 'hello' };
   const people = (count: number) =>
     Array.from({ length: count }, () => ({ kind: 'human', id: 'p' }));
@@ -92,7 +92,7 @@ test('a page can send what the server takes, and is told what is wrong with the 
   });
   assert.deepEqual(sendRequestOf({ ...plain, taskMode: true }).collaborators, []);
 
-  const refused: readonly (readonly [request: unknown, told: string])[] = [
+  const refused: readonly (readonly [request: unknown, message: string])[] = [
     [null, 'Message is required.'],
     [{ ...plain, text: ' ' }, 'Message text is required.'],
     [{ ...plain, attachmentIds: Array(11).fill('a') }, 'Attachments are invalid.'],

@@ -20,9 +20,9 @@ const OVERVIEW: Readonly<Record<string, object>> = {
   'GET /agents': { agents: [{ id: 'helper' }] },
 };
 
-test('the overview names the members of each channel, or says why there is none', async () => {
-  const whole = createScriptedServer((call) => [200, OVERVIEW[call]]);
-  assert.deepEqual(await createCloudSpaceService(whole.access).overview(), {
+test('fetches the channels with their members, or returns the reason of the failure', async () => {
+  const complete = createScriptedServer((call) => [200, OVERVIEW[call]]);
+  assert.deepEqual(await createCloudSpaceService(complete.access).overview(), {
     kind: 'ok',
     value: {
       organizationName: 'Juniper',
@@ -51,13 +51,13 @@ test('the overview names the members of each channel, or says why there is none'
     const broken = createScriptedServer((call) => fault.get(call) ?? [200, OVERVIEW[call]], {
       workspaceName: 'Juniper',
     });
-    const answer = await createCloudSpaceService(broken.access).overview();
-    assert.deepEqual(answer, { kind, organizationName: 'Juniper' });
-    assert.ok(!broken.asked.some((call) => call.includes('/api/workspace')));
+    const result = await createCloudSpaceService(broken.access).overview();
+    assert.deepEqual(result, { kind, organizationName: 'Juniper' });
+    assert.ok(!broken.requests.some((call) => call.includes('/api/workspace')));
   }
 });
 
-test('unread reminders are read until all are there', async () => {
+test('fetches pages of reminders until all unread ones are loaded', async () => {
   const item = (id: string, readAt: string | null = null) => ({
     readAt,
     message: { id, channelId: 'c1', text: '', timestamp: 't' },
@@ -77,7 +77,7 @@ test('unread reminders are read until all are there', async () => {
     'a',
     'b',
   ]);
-  assert.deepEqual(server.asked, [
+  assert.deepEqual(server.requests, [
     'GET /attention',
     'GET /attention/feed?status=unread&limit=200',
     'GET /attention/feed?status=unread&limit=200&cursor=p2',
@@ -107,7 +107,7 @@ test('accepts a full page of the longest reminders or replies', async () => {
   assert.equal(thread.kind === 'ok' && thread.value.replies.length, 200);
 });
 
-test('an answer counts only when it is about what was sent', async () => {
+test('rejects a response that is not about the request', async () => {
   const stored = { id: 'm', channelId: 'c1', text: 'hi', timestamp: 't', parentId: 'root' };
   const server = createScriptedServer(() => [201, stored]);
   const service = createCloudSpaceService(server.access);
@@ -116,12 +116,12 @@ test('an answer counts only when it is about what was sent', async () => {
   assert.equal((await service.send(message)).kind, 'failed');
   assert.equal((await service.messagesAround('c1', 'm')).kind, 'failed');
   assert.equal((await service.updateTask('c1', 't', { laneId: 'l' })).kind, 'failed');
-  // By ".." the server would be asked for something else.
+  // In a URL, ".." would change the path.
   assert.equal((await service.thread('..')).kind, 'not-found');
-  assert.ok(!server.asked.some((call) => call.includes('thread')));
+  assert.ok(!server.requests.some((call) => call.includes('thread')));
 });
 
-test('nobody gets what was asked for somebody else', async () => {
+test('drops responses that were requested for another user or workspace', async () => {
   const server = createScriptedServer(() => new Promise(() => {}));
   const service = createCloudSpaceService(server.access);
   const before = service.reactions('c1');

@@ -5,7 +5,7 @@ import {
   signedInWorkspace,
   workspaceUrl,
 } from '../account/index.ts';
-import { readOverview } from './overview.ts';
+import { fetchOverview } from './overview.ts';
 import {
   attentionItemOf,
   attentionTotal,
@@ -70,10 +70,10 @@ export interface CloudSpaceService {
 }
 
 type JsonObject = Readonly<Record<string, unknown>>;
-/** Sends a request and parses its response with `read`. Returns "failed" if `read` returns null. */
+/** Sends a request and parses its response with `parse`. Returns "failed" if `parse` returns null. */
 export type FetchAndParse = <Value>(
-  asked: AppServerRequest,
-  read: (response: JsonObject) => Value | null,
+  request: AppServerRequest,
+  parse: (response: JsonObject) => Value | null,
 ) => Promise<CloudSpaceResult<Value>>;
 
 const MESSAGE_PAGE_LIMIT = 50;
@@ -86,23 +86,23 @@ const MAX_LONG_PAGE_BYTES = 128 * 1024 * 1024;
 
 export function createCloudSpaceService(access: AppServerAccess): CloudSpaceService {
   const { appOrigin, session } = access;
-  const ask: FetchAndParse = async (asked, read) => {
-    const response = await askAppServer(access, asked);
+  const fetchAndParse: FetchAndParse = async (request, parse) => {
+    const response = await askAppServer(access, request);
     if (response.kind === 'signed-out') return response;
     if (response.kind !== 'answered') return { kind: 'offline' };
     if (!response.ok) return { kind: failureOfStatus(response.status) };
-    const value = response.body && read(response.body);
+    const value = response.body && parse(response.body);
     return value === null ? { kind: 'failed' } : { kind: 'ok', value };
   };
 
   const markAttention = (mark: string, body: JsonObject) =>
-    ask({ method: 'PUT', path: ['attention', 'messages', mark], body }, snapshotOf);
+    fetchAndParse({ method: 'PUT', path: ['attention', 'messages', mark], body }, snapshotOf);
 
   const service: CloudSpaceService = {
-    overview: () => readOverview(ask, session),
+    overview: () => fetchOverview(fetchAndParse, session),
     messages(channelId, cursor) {
       const query = { limit: MESSAGE_PAGE_LIMIT, cursor };
-      return ask({ path: ['channels', channelId, 'messages'], query }, (response) => {
+      return fetchAndParse({ path: ['channels', channelId, 'messages'], query }, (response) => {
         const page = messagePageOf(response, channelId);
         const newerCursor = textOrNull(response.prevCursor);
         return page && newerCursor ? { ...page, newerCursor } : page;
@@ -110,17 +110,17 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     },
     messagesAround(channelId, messageId) {
       const query = { around: messageId, limit: MESSAGE_PAGE_LIMIT };
-      return ask({ path: ['channels', channelId, 'messages'], query }, (response) => {
+      return fetchAndParse({ path: ['channels', channelId, 'messages'], query }, (response) => {
         const page = messagePageOf(response, channelId);
         if (!page?.messages.some(({ id }) => id === messageId)) return null;
         return { ...page, newerCursor: textOrNull(response.prevCursor) };
       });
     },
-    attentionSnapshot: () => ask({ path: ['attention'] }, snapshotOf),
+    attentionSnapshot: () => fetchAndParse({ path: ['attention'] }, snapshotOf),
     attentionFeed(status, cursor) {
       const query = { status, limit: ATTENTION_FEED_LIMIT, cursor };
       const request = { path: ['attention', 'feed'], query, maxBytes: MAX_LONG_PAGE_BYTES };
-      return ask(request, (response) => {
+      return fetchAndParse(request, (response) => {
         if (!Array.isArray(response.mentions)) return null;
         const items = parseValidEntries(response.mentions, attentionItemOf).filter(
           ({ readAt }) => status === 'read' || readAt === null,
@@ -148,7 +148,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     markThreadAttentionRead: (rootMessageId) => markAttention('read-thread', { rootMessageId }),
     tasks(channelId, cursor) {
       const query = { limit: TASK_PAGE_LIMIT, cursor };
-      return ask({ path: ['channels', channelId, 'tasks'], query }, (response) =>
+      return fetchAndParse({ path: ['channels', channelId, 'tasks'], query }, (response) =>
         taskPageOf(response, channelId),
       );
     },
@@ -157,14 +157,15 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
         ...(laneId !== undefined && { laneId }),
         ...(participants && { participants: participants.map(participantOnly) }),
       };
-      return ask({ method: 'PATCH', path: ['tasks', taskId], body }, (response) => {
+      return fetchAndParse({ method: 'PATCH', path: ['tasks', taskId], body }, (response) => {
         const task = taskOf(response, channelId);
         return task?.id === taskId ? task : null;
       });
     },
     send(request) {
       const { channelId, parentId = null } = request;
-      return ask({ method: 'POST', path: ['messages'], body: bodyOf(request) }, (response) => {
+      const body = bodyOf(request);
+      return fetchAndParse({ method: 'POST', path: ['messages'], body }, (response) => {
         const message = messageOf(response);
         const isExpected = message?.channelId === channelId && message.parentId === parentId;
         return isExpected ? message : null;
@@ -173,22 +174,22 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
     thread(rootId, cursor) {
       const query = { limit: THREAD_PAGE_LIMIT, cursor };
       const path = ['messages', rootId, 'thread'];
-      return ask({ path, query, maxBytes: MAX_LONG_PAGE_BYTES }, (response) =>
+      return fetchAndParse({ path, query, maxBytes: MAX_LONG_PAGE_BYTES }, (response) =>
         threadPageOf(response, rootId),
       );
     },
     react(messageId, reaction) {
       const path = ['messages', messageId, 'reaction'];
-      return ask({ method: 'PUT', path, body: { reaction } }, ({ reaction: now }) =>
-        now === null || isReaction(now) ? { reaction: now } : null,
+      return fetchAndParse({ method: 'PUT', path, body: { reaction } }, ({ reaction: current }) =>
+        current === null || isReaction(current) ? { reaction: current } : null,
       );
     },
     reactions(channelId) {
-      return ask({ path: ['channels', channelId, 'reactions'] }, (response) => {
-        const known = Object.entries(response).filter((entry): entry is [string, Reaction] =>
+      return fetchAndParse({ path: ['channels', channelId, 'reactions'] }, (response) => {
+        const entries = Object.entries(response).filter((entry): entry is [string, Reaction] =>
           isReaction(entry[1]),
         );
-        return Object.fromEntries(known);
+        return Object.fromEntries(entries);
       });
     },
     webUrl() {

@@ -1,24 +1,24 @@
 import type { AppServerAccess } from '../account/index.ts';
 import { createScriptedSession, SIGNED_IN } from '../account/test-session.ts';
 
-type Answer = readonly [status: number, body?: unknown] | 'no connection';
+type ScriptedResponse = readonly [status: number, body?: unknown] | 'no connection';
 
-/** Creates a fake app server for tests. It answers by method and path, and records the requests. */
+/** Creates a fake app server for tests. `respond` gets the method and path of each request. */
 export function createScriptedServer(
-  answer: (call: string) => Answer | Promise<Answer>,
-  known: { readonly workspaceName?: string } = {},
+  respond: (call: string) => ScriptedResponse | Promise<ScriptedResponse>,
+  { workspaceName }: { readonly workspaceName?: string } = {},
 ) {
-  const asked: string[] = [];
-  const signedIn = { ...SIGNED_IN, workspaceSlug: 'juniper', workspaceName: known.workspaceName };
+  const requests: string[] = [];
+  const signedIn = { ...SIGNED_IN, workspaceSlug: 'juniper', workspaceName };
   const { session, change } = createScriptedSession(signedIn);
   const access: AppServerAccess = {
     appOrigin: 'https://app.test/',
     session,
     async request(url, { method, body, signal, maxBytes = 32 * 1024 * 1024 }) {
       const path = url.replace('https://app.test', '').replace('/s/juniper/api', '');
-      asked.push([method, path, body].filter(Boolean).join(' '));
+      requests.push([method, path, body].filter(Boolean).join(' '));
       const result = await Promise.race([
-        answer(`${method} ${path.replace(/\?.*/, '')}`),
+        respond(`${method} ${path.replace(/\?.*/, '')}`),
         new Promise<never>((_, reject) => {
           signal?.addEventListener('abort', () => reject(signal.reason));
         }),
@@ -32,7 +32,7 @@ export function createScriptedServer(
   };
   return {
     access,
-    asked,
+    requests,
     beginSignOut: session.beginSignOut,
     moveTo(workspaceSlug: string | undefined) {
       change({ ...signedIn, workspaceSlug });

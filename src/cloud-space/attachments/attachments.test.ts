@@ -20,14 +20,14 @@ const MEBIBYTE = 1024 * 1024;
 
 type Content = ConstructorParameters<typeof Response>[0];
 
-function atWork(
+function setUp(
   t: TestContext,
   content: (signal?: AbortSignal) => Content | Promise<Content>,
   headers: Record<string, string> = {},
 ) {
   const folder = folderWith(t, { 'target/a.txt': 'older', 'target/a (1).txt': 'older' });
   const temp = join(folder, 'temp');
-  const asked: string[] = [];
+  const requests: string[] = [];
   const server = createScriptedServer(() => [
     201,
     { attachment: { id: 'new', fileName: 'big.bin', size: 1 } },
@@ -36,7 +36,7 @@ function atWork(
     access: {
       ...server.access,
       async fetch(url, { signal } = {}) {
-        asked.push(url.replace(/.*\/api/, ''));
+        requests.push(url.replace(/.*\/api/, ''));
         return new Response(await content(signal), { headers });
       },
     },
@@ -44,26 +44,26 @@ function atWork(
     markOrigin: undefined,
     log() {},
   });
-  return { attachments, folder, temp, target: join(folder, 'target'), asked, server };
+  return { attachments, folder, temp, target: join(folder, 'target'), requests, server };
 }
 
-test('a file that is only looked at comes once, and cannot be changed there by mistake', async (t) => {
-  const { attachments, temp, asked } = atWork(t, () => 'plan');
+test('downloads a file for viewing only once, and makes it read-only', async (t) => {
+  const { attachments, temp, requests } = setUp(t, () => 'plan');
   const first = await attachments.downloadAttachment('a/1', { fileName: '../CON.txt' });
   assert.ok(first.kind === 'ok');
   assert.equal(first.value.fileName, '_CON.txt');
   assert.equal(readText(temp, '_CON.txt'), 'plan');
   assert.deepEqual(await attachments.downloadAttachment('a/1', { fileName: 'other.txt' }), first);
-  assert.deepEqual(asked, ['/attachments/a%2F1?download=1']);
+  assert.deepEqual(requests, ['/attachments/a%2F1?download=1']);
   if (process.platform !== 'win32') {
     assert.equal(statSync(temp).mode & 0o777, 0o700);
     assert.equal(statSync(first.value.path).mode & 0o222, 0);
   }
 });
 
-test('a file may lie at another server, which does not get the token', async (t) => {
-  const { server, temp } = atWork(t, () => '');
-  const asked: unknown[] = [];
+test('follows redirects to another server without the access token', async (t) => {
+  const { server, temp } = setUp(t, () => '');
+  const requests: unknown[] = [];
   const redirects = new Map([
     ['https://app.test/s/juniper/api/attachments/a', 'https://app.test/files/a'],
     ['https://app.test/files/a', 'https://storage.test/a'],
@@ -77,7 +77,7 @@ test('a file may lie at another server, which does not get the token', async (t)
       ...server.access,
       async fetch(url, { headers, redirect } = {}) {
         assert.equal(redirect, 'manual');
-        asked.push([url, headers?.authorization]);
+        requests.push([url, headers?.authorization]);
         const target = redirects.get(url);
         return target === undefined
           ? new Response('plan', { headers: { 'content-type': 'image/png' } })
@@ -89,21 +89,21 @@ test('a file may lie at another server, which does not get the token', async (t)
     log() {},
   });
   assert.equal((await attachments.previewAttachment('a')).kind, 'ok');
-  assert.deepEqual(asked.splice(0), [
+  assert.deepEqual(requests.splice(0), [
     ['https://app.test/s/juniper/api/attachments/a', 'Bearer token'],
     ['https://app.test/files/a', 'Bearer token'],
     ['https://storage.test/a', undefined],
     ['https://app.test/public/a', undefined],
   ]);
   assert.equal((await attachments.previewAttachment('local')).kind, 'offline');
-  assert.equal(asked.splice(0).length, 1);
+  assert.equal(requests.splice(0).length, 1);
   assert.equal((await attachments.previewAttachment('endless')).kind, 'offline');
-  assert.ok(asked.length < 20);
+  assert.ok(requests.length < 20);
 });
 
-test('a file never takes the place of another, and leaves nothing when it does not come whole', async (t) => {
+test('replaces no existing file, and removes incomplete downloads', async (t) => {
   let content: () => Content = () => 'new';
-  const { attachments, target, server } = atWork(t, () => content());
+  const { attachments, target, server } = setUp(t, () => content());
   const options = { targetDir: target, fileName: 'a.txt' };
   const stored = await attachments.downloadAttachment('a', options);
   assert.ok(stored.kind === 'ok');
@@ -111,10 +111,10 @@ test('a file never takes the place of another, and leaves nothing when it does n
   assert.equal(readText(target, 'a.txt'), 'older');
 
   const before = readdirSync(target);
-  const inPieces = (pieces: number, end: (stream: ReadableStreamDefaultController) => void) =>
+  const streamOf = (pieces: number, end: (stream: ReadableStreamDefaultController) => void) =>
     new ReadableStream({
       pull(stream) {
-        // Until it is whole, nothing bears its name.
+        // An incomplete file must not have the final name.
         assert.deepEqual(
           readdirSync(target).filter((name) => !name.startsWith('.')),
           before,
@@ -125,11 +125,11 @@ test('a file never takes the place of another, and leaves nothing when it does n
       },
     });
   const cases = [
-    [() => inPieces(2, (stream) => stream.error(new Error('Lost'))), 'offline'],
-    [() => inPieces(101, (stream) => stream.close()), 'failed'],
+    [() => streamOf(2, (stream) => stream.error(new Error('Lost'))), 'offline'],
+    [() => streamOf(101, (stream) => stream.close()), 'failed'],
     [
       () =>
-        inPieces(2, (stream) => {
+        streamOf(2, (stream) => {
           server.beginSignOut();
           stream.close();
         }),
@@ -143,7 +143,7 @@ test('a file never takes the place of another, and leaves nothing when it does n
   }
 });
 
-test('a file that does not come to its end is given up, and waits for no quit', async (t) => {
+test('aborts a download that takes too long, and at quit', async (t) => {
   const aborted = (signal?: AbortSignal) =>
     new Promise<never>((_, reject) => {
       signal?.addEventListener('abort', () => reject(signal.reason));
@@ -156,78 +156,78 @@ test('a file that does not come to its end is given up, and waits for no quit', 
     [aborted, 20],
     [endless, 600],
   ] as const) {
-    const { attachments, target, asked } = atWork(t, content);
+    const { attachments, target, requests } = setUp(t, content);
     const before = readdirSync(target);
     t.mock.timers.enable({ apis: ['setTimeout'] });
-    const answer = attachments.downloadAttachment('a', { targetDir: target });
-    const isBegun = () => (seconds === 20 ? asked.length > 0 : readdirSync(target).length > 2);
-    while (!isBegun()) await nextTurn();
+    const result = attachments.downloadAttachment('a', { targetDir: target });
+    const hasBegun = () => (seconds === 20 ? requests.length > 0 : readdirSync(target).length > 2);
+    while (!hasBegun()) await nextTurn();
     t.mock.timers.tick(seconds * 1000 - 1);
-    assert.equal(await Promise.race([answer, nextTurn('waits')]), 'waits');
+    assert.equal(await Promise.race([result, nextTurn('pending')]), 'pending');
     t.mock.timers.tick(1);
-    assert.deepEqual(await answer, { kind: 'offline' });
+    assert.deepEqual(await result, { kind: 'offline' });
     assert.deepEqual(readdirSync(target), before);
     t.mock.timers.reset();
   }
 
-  const { attachments, target } = atWork(t, endless);
+  const { attachments, target } = setUp(t, endless);
   const before = readdirSync(target);
-  const answer = attachments.downloadAttachment('a', { targetDir: target });
+  const result = attachments.downloadAttachment('a', { targetDir: target });
   while (readdirSync(target).length === before.length) await nextTurn();
   await attachments.stop();
   assert.deepEqual(readdirSync(target), before);
-  assert.deepEqual(await answer, { kind: 'offline' });
+  assert.deepEqual(await result, { kind: 'offline' });
 });
 
-test('nobody can lead the files elsewhere that are only looked at', {
+test('refuses to use a link as the temporary folder', {
   skip: process.platform === 'win32',
 }, async (t) => {
-  const { attachments, temp, target } = atWork(t, () => 'secret');
+  const { attachments, temp, target } = setUp(t, () => 'secret');
   symlinkSync(target, temp);
   assert.deepEqual(await attachments.downloadAttachment('a'), { kind: 'failed' });
   attachments.clearTempDirSync();
   assert.equal(readdirSync(target).length, 2);
 });
 
-test('only pictures are shown', async (t) => {
+test('shows previews of images only', async (t) => {
   const cases = [
     ['IMAGE/PNG; charset=x', 'ok'],
     ['image/svg+xml', 'failed'],
     ['text/html', 'failed'],
   ] as const;
   for (const [type, kind] of cases) {
-    const { attachments } = atWork(t, () => 'bytes', { 'content-type': type });
+    const { attachments } = setUp(t, () => 'bytes', { 'content-type': type });
     const preview = await attachments.previewAttachment('a');
     assert.equal(preview.kind, kind);
     if (preview.kind === 'ok') assert.equal(preview.value.mimeType, 'image/png');
   }
 });
 
-test('a file of 25 MiB is sent, and a larger one not even begun', async (t) => {
-  const { attachments, folder, server } = atWork(t, () => '');
+test('uploads a file of 25 MiB, and refuses a larger one', async (t) => {
+  const { attachments, folder, server } = setUp(t, () => '');
   const path = join(folder, 'big.bin');
   const file = { path, fileName: 'big.bin', mimeType: 'application/octet-stream' };
   writeFileSync(path, '');
   truncateSync(path, 25 * MEBIBYTE + 1);
   assert.deepEqual(await attachments.uploadAttachment('c1', file), { kind: 'too-large' });
-  assert.equal(server.asked.length, 0);
+  assert.equal(server.requests.length, 0);
   truncateSync(path, 25 * MEBIBYTE);
   assert.equal((await attachments.uploadAttachment('c1', file)).kind, 'ok');
-  assert.equal(server.asked.length, 1);
+  assert.equal(server.requests.length, 1);
 });
 
-test('sends no file from a folder that a link has replaced since the file was chosen', async (t) => {
-  const { attachments, folder, server } = atWork(t, () => '');
+test('refuses to upload a file after a link has replaced its folder', async (t) => {
+  const { attachments, folder, server } = setUp(t, () => '');
   const path = join(folder, 'target', 'a.txt');
   const file = { path, fileName: 'a.txt', mimeType: 'text/plain' };
   assert.equal((await attachments.uploadAttachment('c1', file)).kind, 'ok');
   renameSync(join(folder, 'target'), join(folder, 'moved'));
   symlinkSync(join(folder, 'moved'), join(folder, 'target'), 'junction');
   assert.deepEqual(await attachments.uploadAttachment('c1', file), { kind: 'failed' });
-  assert.equal(server.asked.length, 1);
+  assert.equal(server.requests.length, 1);
 });
 
-test('macOS is told when a file came, and by which program', (t) => {
+test('marks downloads on macOS with the time and the app’s name', (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 1_700_000_000_500 });
   assert.equal(quarantineValue('A;B'), '0081;6553f100;A B;');
 });

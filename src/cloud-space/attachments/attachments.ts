@@ -78,9 +78,9 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
 
   /** Returns the earlier download with its current size, unless its file is gone. */
   async function findViewedFile(id: string): Promise<DownloadedAttachment | undefined> {
-    const known = viewedFiles.get(id);
-    const stats = known && (await lstat(known.path).catch(() => undefined));
-    if (known && stats?.isFile()) return { ...known, size: stats.size };
+    const earlier = viewedFiles.get(id);
+    const stats = earlier && (await lstat(earlier.path).catch(() => undefined));
+    if (earlier && stats?.isFile()) return { ...earlier, size: stats.size };
     viewedFiles.delete(id);
     return undefined;
   }
@@ -91,8 +91,8 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
   ) => {
     const request = createRequest(id, true);
     const isForViewing = targetDir === undefined;
-    const known = isForViewing ? await findViewedFile(id) : undefined;
-    if (known) return { kind: 'ok', value: known };
+    const earlier = isForViewing ? await findViewedFile(id) : undefined;
+    if (earlier) return { kind: 'ok', value: earlier };
 
     let folder: string;
     try {

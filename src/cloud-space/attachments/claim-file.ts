@@ -23,5 +23,5 @@ export async function claimFile(folder: string, fileName: string): Promise<Claim
       if (errorCode(error) !== 'EEXIST') throw error;
     }
   }
-  throw new Error('Every name is taken.');
+  throw new Error('Every numbered name is already in use.');
 }

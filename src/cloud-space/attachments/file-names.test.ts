@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { contentDispositionFileName, safeAttachmentFileName } from './file-names.ts';
 
-test('a name from outside becomes one that every folder takes', () => {
+test('turns untrusted names into valid file names', () => {
   const cases = [
     ['report.pdf', 'report.pdf'],
     ['re\u0301sume\u0301.pdf', 'r\u00e9sum\u00e9.pdf'],
@@ -25,7 +25,7 @@ test('a name from outside becomes one that every folder takes', () => {
   if (process.platform === 'linux') assert.ok(Buffer.byteLength(`${long} (999)`) <= 255);
 });
 
-test('a server names its file in one of two ways, or in both', () => {
+test('reads both forms of a file name in a response header', () => {
   const cases = [
     [`attachment; filename="x.pdf"; filename*=UTF-8''%E6%8A%A5%E5%91%8A.pdf`, '报告.pdf'],
     [`attachment; filename*=UTF-8''%E6%8; filename="a \\"b\\".pdf"`, 'a "b".pdf'],

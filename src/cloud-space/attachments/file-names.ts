@@ -14,10 +14,10 @@ const MAX_EXTENSION_LENGTH = 20;
 /** Turns an untrusted name into a file name that is valid on every operating system. */
 export function safeAttachmentFileName(name: string, fallback = 'attachment'): string {
   const { stem, extension } = splitName(plainName(name) || plainName(fallback));
-  const shown = extension.length <= MAX_EXTENSION_LENGTH ? extension : '';
-  const longest = Math.max(1, MAX_NAME_LENGTH - [...extension].length);
-  const start = [...stem.replace(WINDOWS_DEVICE_NAME, '_$&')].slice(0, longest).join('');
-  return truncateFileName(start + shown);
+  const keptExtension = extension.length <= MAX_EXTENSION_LENGTH ? extension : '';
+  const maxStemLength = Math.max(1, MAX_NAME_LENGTH - [...extension].length);
+  const start = [...stem.replace(WINDOWS_DEVICE_NAME, '_$&')].slice(0, maxStemLength).join('');
+  return truncateFileName(start + keptExtension);
 }
 
 function plainName(name: string): string {

@@ -4,7 +4,7 @@ import type { AttentionItem, AttentionSnapshot, AttentionState } from '../record
 import { foldAttentionSnapshot } from './fold-snapshot.ts';
 import { createCloudSpaceAttentionTracker } from './tracker.ts';
 
-type Answer<Value> =
+type Response<Value> =
   { readonly kind: 'ok'; readonly value: Value } | { readonly kind: 'offline' | 'signed-out' };
 
 function item(messageId: string, parentId: string | null = null): AttentionItem {
@@ -24,15 +24,15 @@ function state(...ids: readonly string[]): AttentionState {
   return { ...snapshot(ids), total: ids.length, unread: ids.map((id) => item(id)) };
 }
 
-/** A server whose answers the test gives, in the order in which they were asked for. */
-function atWork() {
-  const reads: PromiseWithResolvers<Answer<AttentionState>>[] = [];
-  const marks: PromiseWithResolvers<Answer<AttentionSnapshot>>[] = [];
+/** Creates a tracker. The test settles its requests, which are listed in their order. */
+function setUp() {
+  const reads: PromiseWithResolvers<Response<AttentionState>>[] = [];
+  const marks: PromiseWithResolvers<Response<AttentionSnapshot>>[] = [];
   const badges: number[] = [];
   const next = <Value>(list: PromiseWithResolvers<Value>[]) => {
-    const asked = Promise.withResolvers<Value>();
-    list.push(asked);
-    return asked.promise;
+    const request = Promise.withResolvers<Value>();
+    list.push(request);
+    return request.promise;
   };
   const tracker = createCloudSpaceAttentionTracker({
     service: {
@@ -49,7 +49,7 @@ function atWork() {
 
 const settled = () => new Promise(setImmediate);
 
-test('what a mark leaves unread is told from what is known, unless something new is among it', () => {
+test('computes the unread reminders after a change, and detects missing ones', () => {
   const known = { ...state('a', 'b'), unread: [item('a'), item('b'), item('r1', 'thread')] };
   const cases = [
     [snapshot(['b']), ['a'], ['b'], true],
@@ -67,8 +67,8 @@ test('what a mark leaves unread is told from what is known, unless something new
   }
 });
 
-test('a reminder that was marked read never comes back by an answer from before', async () => {
-  const { tracker, reads, marks, badges } = atWork();
+test('ignores a response that was requested before reminders were marked as read', async () => {
+  const { tracker, reads, marks, badges } = setUp();
   const first = tracker.refresh();
   reads[0]?.resolve({ kind: 'ok', value: state('a') });
   await first;
@@ -84,8 +84,8 @@ test('a reminder that was marked read never comes back by an answer from before'
   assert.equal(reads.length, 3);
 });
 
-test('reads that are asked for meanwhile come to one more, and a lost connection changes nothing', async () => {
-  const { tracker, reads, badges } = atWork();
+test('combines refreshes during a request into one more, and keeps reminders while offline', async () => {
+  const { tracker, reads, badges } = setUp();
   const all = [tracker.refresh(), tracker.refresh(), tracker.refresh()];
   reads[0]?.resolve({ kind: 'ok', value: state('a') });
   await settled();
@@ -96,8 +96,8 @@ test('reads that are asked for meanwhile come to one more, and a lost connection
   assert.deepEqual(badges, [1]);
 });
 
-test('a mark that went through says so while the server is out of reach, but not to somebody else', async () => {
-  const { tracker, reads, marks, badges } = atWork();
+test('reports a successful mark while offline, but not to the next user', async () => {
+  const { tracker, reads, marks, badges } = setUp();
   const marked = tracker.markRead(['a']);
   tracker.clear();
   marks[0]?.resolve({ kind: 'ok', value: snapshot(['b']) });
@@ -110,7 +110,7 @@ test('a mark that went through says so while the server is out of reach, but not
   // The service never returns a response that was requested for another user.
   marks[1]?.resolve({ kind: 'signed-out' });
   assert.deepEqual(await late, { kind: 'signed-out' });
-  // The next person does not wait for the last one's answer.
+  // The next user does not wait for the response to the former one.
   const fresh = tracker.refresh();
   reads[1]?.resolve({ kind: 'ok', value: state('theirs') });
   await fresh;
@@ -119,9 +119,9 @@ test('a mark that went through says so while the server is out of reach, but not
   assert.deepEqual(badges, [0, 0, 1]);
 });
 
-test('what was read a moment ago is not read again, unless the clock was set back', async (t) => {
+test('fetches reminders again only after a while, or if the clock was set back', async (t) => {
   t.mock.timers.enable({ apis: ['Date'], now: 10_000_000 });
-  const { tracker, reads } = atWork();
+  const { tracker, reads } = setUp();
   tracker.revalidate();
   reads[0]?.resolve({ kind: 'ok', value: state('a') });
   await settled();

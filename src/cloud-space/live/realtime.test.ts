@@ -8,14 +8,14 @@ type Stream = ReadableStreamDefaultController<Uint8Array>;
 
 const SERVER_DATE = 'Fri, 01 Jan 2027 12:00:00 GMT';
 
-/** The server's streams, each opened by one request, and what the page is told. */
-function atWork(t: TestContext) {
+/** Starts a live connection. Records its streams, the refreshed data and the updates for the page. */
+function setUp(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
   t.mock.method(Math, 'random', () => 0.5);
   const server = createScriptedServer(() => [200]);
   const streams: Stream[] = [];
-  const told: string[] = [];
-  const read: string[] = [];
+  const updates: string[] = [];
+  const refreshed: string[] = [];
   const serverTimes: number[] = [];
   let reachable = true;
 
@@ -36,44 +36,44 @@ function atWork(t: TestContext) {
     },
     service: {
       async overview() {
-        read.push('overview');
+        refreshed.push('overview');
         return { kind: 'failed' };
       },
       async messages(channelId) {
-        read.push(channelId);
+        refreshed.push(channelId);
         return { kind: 'failed' };
       },
     },
     attention: {
       async refresh() {
-        read.push('attention');
+        refreshed.push('attention');
       },
-      revalidate: () => void read.push('revalidate'),
-      clear: () => void read.push('clear'),
+      revalidate: () => void refreshed.push('revalidate'),
+      clear: () => void refreshed.push('clear'),
     },
-    onWorkspaceChanged: () => void told.push('moved'),
+    onWorkspaceChanged: () => void updates.push('moved'),
     onConnected: (serverTime) => void serverTimes.push(serverTime),
     log() {},
   });
   realtime.subscribe((update: CloudSpaceUpdate) => {
-    told.push('state' in update ? update.state : update.kind);
+    updates.push('state' in update ? update.state : update.kind);
   });
   t.after(() => realtime.stop());
 
   return {
     realtime,
     streams,
-    told,
-    read,
+    updates,
+    refreshed,
     serverTimes,
     server,
-    reach(next: boolean) {
+    setReachable(next: boolean) {
       reachable = next;
     },
     send: (text: string | Uint8Array, stream = streams.at(-1)) =>
       stream?.enqueue(typeof text === 'string' ? Buffer.from(text) : text),
-    /** Lets the time pass in steps, and all that follows from each come about. */
-    async passes(seconds: number) {
+    /** Moves the simulated clock in small steps, and lets other work run after each. */
+    async pass(seconds: number) {
       for (let left = seconds * 20; left > 0; left -= 1) {
         t.mock.timers.tick(50);
         await settled();
@@ -86,22 +86,22 @@ const settled = () => new Promise(setImmediate);
 const notice = (scene: string, scope: object = {}) =>
   `event: read.invalidated\ndata: ${JSON.stringify({ scene, scope })}\n\n`;
 
-test('what the page shows is read again, once for several notices', async (t) => {
-  const { realtime, told, read, send, passes } = atWork(t);
+test('refreshes what the page shows, once for several notices', async (t) => {
+  const { realtime, updates, refreshed, send, pass } = setUp(t);
   realtime.start();
-  await passes(0.1);
+  await pass(0.1);
   realtime.setFocus({ channelId: 'c1' });
-  read.length = 0;
+  refreshed.length = 0;
   send(notice('channel.messages', { channelId: 'c1' }));
-  await passes(0.1);
+  await pass(0.1);
   send(notice('channel.messages', { channelId: 'c1' }));
   send(notice('channel.messages', { channelId: 'c2' }));
   send(notice('thread', { messageId: 'closed' }));
-  await passes(1);
-  assert.deepEqual(read, ['c1']);
-  assert.deepEqual(told, ['live', 'messages']);
+  await pass(1);
+  assert.deepEqual(refreshed, ['c1']);
+  assert.deepEqual(updates, ['live', 'messages']);
 
-  // Cut inside a character and inside a line's end.
+  // Split inside a character and inside a line break.
   const bytes = Buffer.from(`: 你好\r\n${notice('attention').replaceAll('\n', '\r\n')}`);
   for (const [from, to] of [
     [0, 4],
@@ -109,81 +109,81 @@ test('what the page shows is read again, once for several notices', async (t) =>
     [bytes.length - 1, bytes.length],
   ]) {
     send(bytes.subarray(from, to));
-    await passes(0.05);
+    await pass(0.05);
   }
-  await passes(1);
-  assert.deepEqual(read, ['c1', 'attention']);
+  await pass(1);
+  assert.deepEqual(refreshed, ['c1', 'attention']);
 });
 
 test('reconnects at once after sleep and refreshes what the page shows', async (t) => {
-  const { realtime, streams, told, read, serverTimes, passes } = atWork(t);
+  const { realtime, streams, updates, refreshed, serverTimes, pass } = setUp(t);
   realtime.start();
-  await passes(0.1);
+  await pass(0.1);
   assert.deepEqual(serverTimes, [Date.parse(SERVER_DATE)]);
   realtime.setFocus({ channelId: 'c1' });
-  read.length = 0;
+  refreshed.length = 0;
   realtime.retryNow();
-  await passes(0.5);
+  await pass(0.5);
   assert.equal(streams.length, 2);
-  assert.deepEqual(read.toSorted(), ['attention', 'c1', 'overview']);
-  assert.ok(!told.includes('offline'));
+  assert.deepEqual(refreshed.toSorted(), ['attention', 'c1', 'overview']);
+  assert.ok(!updates.includes('offline'));
 });
 
-test('a lost connection is told once, tried ever more rarely, and caught up with', async (t) => {
-  const { realtime, streams, told, read, reach, passes } = atWork(t);
+test('reports a lost connection once, retries with a growing delay, and then refreshes', async (t) => {
+  const { realtime, streams, updates, refreshed, setReachable, pass } = setUp(t);
   realtime.start();
-  await passes(0.1);
+  await pass(0.1);
   realtime.setFocus({ channelId: 'c1', threadRootId: 'root' });
   for (const seconds of [2, 4, 8]) {
     const before = streams.length;
     streams.at(-1)?.close();
-    await passes(seconds - 0.2);
+    await pass(seconds - 0.2);
     assert.equal(streams.length, before);
-    await passes(0.4);
+    await pass(0.4);
     assert.equal(streams.length, before + 1);
   }
-  reach(false);
+  setReachable(false);
   streams.at(-1)?.close();
-  await passes(100);
-  assert.deepEqual(told.filter((word) => word === 'offline').length, 1);
-  assert.ok(read.includes('clear'));
+  await pass(100);
+  assert.deepEqual(updates.filter((update) => update === 'offline').length, 1);
+  assert.ok(refreshed.includes('clear'));
 
-  reach(true);
-  told.length = 0;
-  read.length = 0;
+  setReachable(true);
+  updates.length = 0;
+  refreshed.length = 0;
   realtime.retryNow();
-  await passes(1);
-  assert.deepEqual(read.toSorted(), ['attention', 'c1', 'overview']);
-  assert.deepEqual(told.toSorted(), ['live', 'messages', 'overview', 'thread']);
+  await pass(1);
+  assert.deepEqual(refreshed.toSorted(), ['attention', 'c1', 'overview']);
+  assert.deepEqual(updates.toSorted(), ['live', 'messages', 'overview', 'thread']);
 });
 
-test('a stream that has gone quiet is opened anew', async (t) => {
-  const { realtime, streams, send, passes } = atWork(t);
+test('reopens a stream that has sent no notice for a long time', async (t) => {
+  const { realtime, streams, send, pass } = setUp(t);
   realtime.start();
-  await passes(0.1);
+  await pass(0.1);
   for (let minute = 0; minute < 9; minute += 0.25) {
     send(': here\n\n');
-    await passes(15);
+    await pass(15);
   }
   assert.equal(streams.length, 1);
-  await passes(35);
+  await pass(35);
   assert.equal(streams.length, 2);
 });
 
-test('in another workspace nothing of the former one stays', async (t) => {
-  const { realtime, streams, told, read, server, passes } = atWork(t);
+test('reconnects and refreshes in another workspace', async (t) => {
+  const { realtime, streams, updates, refreshed, server, pass } = setUp(t);
   realtime.start();
-  await passes(0.1);
+  await pass(0.1);
   realtime.setFocus({ channelId: null });
   server.moveTo('birch');
   realtime.start();
   realtime.start();
-  await passes(1);
+  await pass(1);
   assert.equal(streams.length, 2);
-  assert.deepEqual(told, ['live', 'moved', 'overview']);
-  assert.deepEqual(read, ['revalidate', 'attention', 'overview']);
+  assert.deepEqual(updates, ['live', 'moved', 'overview']);
+  assert.deepEqual(refreshed, ['revalidate', 'attention', 'overview']);
 
   realtime.stop();
   assert.equal(realtime.connectionState(), null);
-  assert.equal(told.at(-1), 'reset');
+  assert.equal(updates.at(-1), 'reset');
 });

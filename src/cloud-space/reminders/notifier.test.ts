@@ -20,14 +20,19 @@ function item(id: string, more: object = {}): AttentionItem {
     systemNotice: null,
     ...more,
   };
-  const place = { messageId: id, channelId: 'c1', channelName: 'general', threadRootId: null };
-  return { ...place, message } as unknown as AttentionItem;
+  return {
+    messageId: id,
+    channelId: 'c1',
+    channelName: 'general',
+    threadRootId: null,
+    message,
+  } as unknown as AttentionItem;
 }
 
 const unread = (...items: readonly AttentionItem[]) =>
   ({ unread: items }) as unknown as AttentionState;
 
-function atWork() {
+function setUp() {
   const shown: { title: string; body: string; click: () => void }[] = [];
   let focus: CloudSpaceFocus = null;
   let reveals = 0;
@@ -50,7 +55,7 @@ function atWork() {
     notifier,
     shown,
     reveals: () => reveals,
-    lookAt(next: CloudSpaceFocus) {
+    setFocus(next: CloudSpaceFocus) {
       focus = next;
     },
     signInAs(id: string) {
@@ -59,8 +64,8 @@ function atWork() {
   };
 }
 
-test('the person hears of each new reminder once, and of many in few words', () => {
-  const { notifier, shown, reveals, signInAs } = atWork();
+test('notifies once of each new reminder, and sums up many of them', () => {
+  const { notifier, shown, reveals, signInAs } = setUp();
   const old = ['a', 'b'].map((id) => item(id));
   notifier.observe(unread(...old));
   assert.equal(shown.length, 0);
@@ -78,11 +83,11 @@ test('the person hears of each new reminder once, and of many in few words', () 
 
   shown[4]?.click();
   assert.equal(reveals(), 1);
-  const place = { channelId: 'c1', messageId: 'new 0' };
-  assert.deepEqual(notifier.takePendingNavigation(), place);
+  const navigation = { channelId: 'c1', messageId: 'new 0' };
+  assert.deepEqual(notifier.takePendingNavigation(), navigation);
   assert.equal(notifier.takePendingNavigation(), null);
 
-  signInAs('somebody else');
+  signInAs('another user');
   shown[3]?.click();
   assert.equal(reveals(), 1);
   assert.equal(notifier.takePendingNavigation(), null);
@@ -91,7 +96,7 @@ test('the person hears of each new reminder once, and of many in few words', () 
 test('notifies of new reminders although the clock was wrong at the start', (t) => {
   const serverTime = Date.parse('2027-01-01T12:00:00Z');
   t.mock.timers.enable({ apis: ['Date'], now: serverTime + 180 * MINUTE });
-  const { notifier, shown } = atWork();
+  const { notifier, shown } = setUp();
   notifier.observe(unread());
   notifier.connected(serverTime);
   notifier.connected(serverTime + 60 * MINUTE);
@@ -105,11 +110,11 @@ test('notifies of new reminders although the clock was wrong at the start', (t) 
   );
 });
 
-test('nobody is told of their own words, of old ones, or of what they are looking at', () => {
-  const { notifier, shown, lookAt } = atWork();
+test('does not notify of the user’s own, old or visible messages', () => {
+  const { notifier, shown, setFocus } = setUp();
   notifier.observe(unread());
   const ago = (minutes: number) => new Date(Date.now() - minutes * MINUTE).toISOString();
-  lookAt({ channelId: 'c1', threadRootId: 'open' });
+  setFocus({ channelId: 'c1', threadRootId: 'open' });
   notifier.observe(
     unread(
       item('on screen'),
@@ -117,7 +122,7 @@ test('nobody is told of their own words, of old ones, or of what they are lookin
       item('in another thread', { parentId: 'other' }),
     ),
   );
-  lookAt(null);
+  setFocus(null);
   notifier.observe(
     unread(
       item('own', { authorId: 'me' }),
@@ -131,7 +136,7 @@ test('nobody is told of their own words, of old ones, or of what they are lookin
   );
 });
 
-test('a reminder is summed up in a line', () => {
+test('summarizes a message in one line', () => {
   const mentions = [{ displayName: 'Ann', start: 4, end: 7 }];
   const file = { fileName: 'plan {count}.pdf' };
   const cases = [

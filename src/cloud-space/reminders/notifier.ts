@@ -53,7 +53,7 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
 
   function observe(state: AttentionState | null): void {
     if (!state) return;
-    const isNews = createNewsFilter();
+    const shouldNotify = createNotificationFilter();
     const unseen = state.unread.filter(({ messageId }) => !markSeen(messageId));
     for (const id of seen) {
       if (seen.size <= MAX_SEEN_IDS) break;
@@ -64,22 +64,22 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
       log(`reminder notifications start from ${state.unread.length} unread`);
       return;
     }
-    const news = unseen.filter(isNews);
-    const skipped = unseen.length - news.length;
-    if (news.length > 0) notify(news, skipped);
+    const newItems = unseen.filter(shouldNotify);
+    const skipped = unseen.length - newItems.length;
+    if (newItems.length > 0) notify(newItems, skipped);
     else if (skipped > 0) {
       log(`${skipped} new reminder(s) not notified (own, backlog or on screen)`);
     }
   }
 
-  /** Returns whether the id was known before. */
+  /** Returns whether the id was already seen. */
   function markSeen(id: string): boolean {
-    const known = seen.delete(id);
+    const wasSeen = seen.delete(id);
     seen.add(id);
-    return known;
+    return wasSeen;
   }
 
-  function createNewsFilter(): (item: AttentionItem) => boolean {
+  function createNotificationFilter(): (item: AttentionItem) => boolean {
     const selfId = options.selfId();
     const { windowFocused, focus } = options.presence();
     const oldest = (serverStartTime ?? baselineAt ?? 0) - BACKLOG_MS;
@@ -93,7 +93,7 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
     };
   }
 
-  function notify(news: readonly AttentionItem[], skipped: number): void {
+  function notify(newItems: readonly AttentionItem[], skipped: number): void {
     const locale = options.locale();
     const outcomes = createOutcomeLog(log);
     const selfId = options.selfId();
@@ -104,18 +104,18 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
     };
 
     // The newest notification is shown last, because the system puts the latest on top.
-    const notices = news
+    const notices = newItems
       .slice(0, MAX_NOTIFICATIONS)
       .toReversed()
       .map((item) => show(reminderNotificationText(item, locale), navigationTo(item)));
-    const more = news.length - MAX_NOTIFICATIONS;
+    const more = newItems.length - MAX_NOTIFICATIONS;
     if (more > 0) {
       const { moreTitle, moreBody } = textsIn(reminderTexts, locale);
       notices.push(show({ title: fillIn(moreTitle, { count: more }), body: moreBody }, null));
     }
     const requested = notices.filter(Boolean).length;
     log(
-      `${news.length} new reminder(s): ${requested} notification(s) handed to the system` +
+      `${newItems.length} new reminder(s): ${requested} notification(s) handed to the system` +
         `${requested === 0 ? ' (not supported on this system)' : ''}` +
         `${skipped > 0 ? `, ${skipped} skipped` : ''}`,
     );
@@ -139,9 +139,9 @@ export function createCloudSpaceNotifier(options: ReminderNotifierOptions): Remi
       pending = null;
     },
     takePendingNavigation() {
-      const taken = pending;
+      const navigation = pending;
       pending = null;
-      return taken;
+      return navigation;
     },
     leaveNavigation(navigation) {
       pending = navigation;

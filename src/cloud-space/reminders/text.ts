@@ -16,8 +16,8 @@ export function reminderNotificationText(item: AttentionItem, locale: Language):
 export function reminderSummary(message: CloudSpaceMessage, locale: Language): string {
   const { attachments, systemNotice } = message;
   const texts = textsIn(reminderTexts, locale);
-  const words = oneLine(withCurrentNames(message));
-  if (words) return truncated(words);
+  const text = oneLine(withCurrentNames(message));
+  if (text) return truncated(text);
   const [first] = attachments;
   if (first && attachments.length === 1) return fillIn(texts.attachment, { name: first.fileName });
   if (first) return fillIn(texts.attachments, { count: attachments.length });

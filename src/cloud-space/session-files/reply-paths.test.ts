@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { referencedPathCandidates } from './reply-paths.ts';
 
-test('paths are found where an answer names them', () => {
+test('finds the paths that a reply mentions', () => {
   const cases: readonly (readonly [reply: string, paths: readonly string[]])[] = [
     [
       'See [a](docs/a.md), `src/b.ts:12:3` and @../secret.txt.',

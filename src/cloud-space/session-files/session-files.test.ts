@@ -8,7 +8,7 @@ import { claimFile } from '../attachments/claim-file.ts';
 import { createCloudSpaceLocalHandoff } from '../attachments/local-handoff.ts';
 import { createSessionFiles } from './session-files.ts';
 
-test('an answer shares only files from where its agent works', async (t) => {
+test('offers only files of a reply that are in the agent’s folder', async (t) => {
   const folder = folderWith(t, {
     'work/docs/a.md': 'a',
     'work/b.ts': 'bb',
@@ -40,15 +40,15 @@ test('an answer shares only files from where its agent works', async (t) => {
   }
 });
 
-test('files from a channel come to a folder of the workspace, and to no other', async (t) => {
+test('saves files from a channel in their folder of the workspace, and nowhere else', async (t) => {
   const folder = folderWith(t, { 'work/a.md': '', 'linked/a.md': '', 'elsewhere/a.md': '' });
   symlinkSync(join(folder, 'elsewhere'), join(folder, 'linked', '来自频道'));
-  // One that a killed run has left, and one on its way.
-  const [left = '', coming = ''] = [1, 2].map(() => `.${randomUUID()}.part`);
+  // An old file of a run that was killed, and one of a running download.
+  const [stale = '', current = ''] = [1, 2].map(() => `.${randomUUID()}.part`);
   const received = join(folder, 'work', '来自频道');
   mkdirSync(received);
-  for (const name of [left, coming]) writeFileSync(join(received, name), 'half');
-  utimesSync(join(received, left), 0, 0);
+  for (const name of [stale, current]) writeFileSync(join(received, name), 'half');
+  utimesSync(join(received, stale), 0, 0);
   const handoff = createCloudSpaceLocalHandoff(
     async (id) => (id === 'disk' ? '/' : id === 'none' ? null : join(folder, id)),
     {
@@ -65,13 +65,13 @@ test('files from a channel come to a folder of the workspace, and to no other', 
     { id: 'a2', fileName: 'report.pdf' },
     { id: 'gone', fileName: 'old.pdf' },
   ];
-  const answer = await handoff.downloadToWorkspace({ workspaceId: 'work', attachments });
-  assert.ok(answer.kind === 'ok');
+  const result = await handoff.downloadToWorkspace({ workspaceId: 'work', attachments });
+  assert.ok(result.kind === 'ok');
   assert.deepEqual(
-    answer.files.map((file) => (file.status === 'ok' ? file.relativePath : file.status)),
+    result.files.map((file) => (file.status === 'ok' ? file.relativePath : file.status)),
     ['来自频道/report.pdf', '来自频道/report (1).pdf', 'expired'],
   );
-  assert.deepEqual(readdirSync(received), [coming, 'report (1).pdf', 'report.pdf']);
+  assert.deepEqual(readdirSync(received), [current, 'report (1).pdf', 'report.pdf']);
   for (const workspaceId of ['linked', 'disk', 'none']) {
     assert.deepEqual(await handoff.downloadToWorkspace({ workspaceId, attachments }), {
       kind: 'workspace-unavailable',

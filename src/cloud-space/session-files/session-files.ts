@@ -27,8 +27,8 @@ export function createSessionFiles(cwdOf: SessionCwd): SessionFiles {
       const folder = await realpath(cwd);
       return (await stat(folder)).isDirectory() ? folder : undefined;
     } catch (error) {
-      const what = "[cloud-space] could not look up the session's working directory";
-      console.warn(what, describeError(error));
+      const message = "[cloud-space] could not look up the session's working directory";
+      console.warn(message, describeError(error));
       return undefined;
     }
   }

@@ -30,7 +30,7 @@ function marketOf(
   responses: Readonly<Record<string, readonly [number, unknown?] | 'no connection'>>,
 ) {
   const server = createScriptedServer((call) => responses[call] ?? [404]);
-  return { client: createSkillMarketClient(server.access), requests: server.asked };
+  return { client: createSkillMarketClient(server.access), requests: server.requests };
 }
 
 test('sends the requests that the market expects', async () => {
