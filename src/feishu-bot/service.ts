@@ -28,7 +28,7 @@ export interface FeishuBotServiceOptions {
 
 /** Connects the Feishu bot in the harness to its secrets, to Feishu and to the audit log. */
 export interface FeishuBotService {
-  /** Address and token for the bot. Undefined unless the server is running. */
+  /** Port and token for the bot. Undefined unless the server is running. */
   readonly info: LoopbackConnection | undefined;
   start(): Promise<LoopbackConnection>;
   stop(): Promise<void>;
