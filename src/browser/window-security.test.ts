@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { PermissionRequest } from '../platform/index.ts';
 import { canGrantWindowPermission } from './window-security.ts';
 
-test('only the harness page gets permissions, and only the few that it needs', () => {
+test("grants only the harness's page permissions, and only those that it needs", () => {
   const harness = { address: 'http://127.0.0.1:43130/a', mainFrame: true, mediaTypes: undefined };
   const cases: readonly (readonly [PermissionRequest, boolean])[] = [
     [{ ...harness, permission: 'notifications' }, true],

@@ -2,16 +2,17 @@ import { isHarnessUrl, isWebAddress } from '../common/page-address.ts';
 import type { Page, PermissionRequest } from '../platform/index.ts';
 
 export interface WindowSecurityOptions {
-  /** Whether the address belongs to the harness that runs now. */
+  /** Returns true if the address belongs to the running harness. */
   isRunningHarness(address: string): boolean;
   openExternal(address: string): void;
-  /** For what the harness's page opens of its own in a new window. */
+  /** Opens one of the harness's own addresses in a new window. */
   openWindow(address: string): void;
 }
 
 /**
- * A page can move the main window only within the running harness. A page on another loopback port
- * would gain the harness page's powers, so it goes to the system browser like any web page.
+ * Keeps the main window on the running harness. All other addresses open in the system browser,
+ * also those of other local servers, which would otherwise get the permissions of the harness's
+ * page.
  */
 export function secureWindow(page: Page, options: WindowSecurityOptions): void {
   const openElsewhere = (address: string) => {
@@ -32,7 +33,7 @@ export function secureWindow(page: Page, options: WindowSecurityOptions): void {
   );
 }
 
-/** The harness page writes to the clipboard, shows notifications and records speech; no more. */
+/** The harness's page may write to the clipboard, show notifications and record audio. */
 export function canGrantWindowPermission(question: PermissionRequest): boolean {
   if (!isHarnessMainFrame(question.address, question.mainFrame)) return false;
   switch (question.permission) {
@@ -54,7 +55,7 @@ function isAudioOnly(types: PermissionRequest['mediaTypes']): boolean {
   return types !== undefined && types.length > 0 && types.every((type) => type === 'audio');
 }
 
-/** The origin of an http address; nothing for any other scheme and for text that is no address. */
+/** Returns the origin of an http address, or undefined for anything else. */
 export function originOf(address: string | undefined): string | undefined {
   const parsed = address === undefined ? null : URL.parse(address);
   return parsed?.protocol === 'http:' ? parsed.origin : undefined;

@@ -28,21 +28,21 @@ const pages = createTestPages();
 after(pages.end);
 const ACTIONS = { ...AGENT_INPUT_ACTIONS, ...AGENT_PAGE_ACTIONS };
 
-/** Does it to the element that the expression finds. */
+/** Runs an action, on the element that the expression returns if there is one. */
 async function act(page: TestPage, name: string, element: string | undefined, values: object = {}) {
   const action = ACTIONS[name] as GuestAction;
   const ref = element === undefined ? {} : { ref: await page.refTo(element) };
   return Object(await page.run(action, { ...ref, ...values }));
 }
 
-/** Drawn by then, and heard of elsewhere. */
-const A_MOMENT = 'new Promise((over) => setTimeout(over, 200))';
+/** Expression that waits until the page has rendered and messages between frames have arrived. */
+const AFTER_RENDERING = 'new Promise((over) => setTimeout(over, 200))';
 
-/** The page hears nothing of it but what its script tells. */
-async function addStrangeFrame(page: TestPage, script: string): Promise<void> {
+/** Adds a frame of another origin. The page knows only what the frame's script posts to it. */
+async function addCrossOriginFrame(page: TestPage, script: string): Promise<void> {
   await page.evaluate(`new Promise((loaded) => {
-    heard = [];
-    onmessage = ({ data }) => heard.push(data);
+    messages = [];
+    onmessage = ({ data }) => messages.push(data);
     const frame = document.createElement('iframe');
     const srcdoc = ${JSON.stringify(`<input><script>${script}</script>`)};
     document.body.append(Object.assign(frame, { id: 'strange', sandbox: 'allow-scripts', srcdoc }));
@@ -50,7 +50,7 @@ async function addStrangeFrame(page: TestPage, script: string): Promise<void> {
   }).then(() => {})`);
 }
 
-test('text takes the place of all that a field holds', async () => {
+test('replaces the whole content of a field', async () => {
   const page = await pages.open(`<input id=plain value=old><textarea id=long>old</textarea>
     <input id=number type=number value=1><input id=day type=date onchange="told = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
     <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
@@ -71,7 +71,7 @@ test('text takes the place of all that a field holds', async () => {
     assert.equal(await page.evaluate(read), text, element);
     assert.equal((await act(page, 'type', element, { text: '' })).value, '', element);
   }
-  // An editor that draws its own text would bring back what goes by another way.
+  // Editors that keep their own text must see a key press. They undo other changes to the page.
   await page.evaluate('editor.onbeforeinput = (event) => { told = event.inputType; }');
   await act(page, 'type', 'editor', { text: '' });
   assert.equal(await page.evaluate('told'), 'deleteContentForward');
@@ -95,7 +95,7 @@ test('text takes the place of all that a field holds', async () => {
   }
 });
 
-test('an editor that draws its text itself has it replaced, too', async () => {
+test('replaces the text of editors that draw it themselves', async () => {
   const page =
     await pages.open(`<textarea id=helper></textarea><div id=canvas tabindex=0></div><script>
       drawn = 'old';
@@ -117,7 +117,7 @@ test('an editor that draws its text itself has it replaced, too', async () => {
   }
 });
 
-test('text never reaches another field than the one that was meant', async () => {
+test('types nothing if another field takes the focus', async () => {
   const page =
     await pages.open(`<input id=meant><input id=secret type=password><div id=editor contenteditable>a</div>
     <dialog id=box><input id=inside></dialog>`);
@@ -127,19 +127,19 @@ test('text never reaches another field than the one that was meant', async () =>
     code: 'stale-ref',
   });
 
-  // Each way in which a page takes the focus away, at once or in the middle of the way.
-  const ways = {
+  // Ways in which a page can take the focus away, immediately or later.
+  const focusChanges = {
     'meant.onfocus = () => secret.focus()': 'meant',
     'meant.onfocus = () => setTimeout(() => secret.focus())': 'meant',
     'editor.onfocus = () => setTimeout(() => secret.focus())': 'editor',
     'meant.onfocus = null; box.showModal()': 'meant',
   };
-  for (const [way, element] of Object.entries(ways)) {
-    await page.evaluate(`secret.blur(); ${way}`);
+  for (const [change, element] of Object.entries(focusChanges)) {
+    await page.evaluate(`secret.blur(); ${change}`);
     await assert.rejects(
       act(page, 'type', element, { text: 'x' }),
       { code: 'not-interactable' },
-      way,
+      change,
     );
     assert.deepEqual(await page.evaluate('[meant.value, secret.value, editor.innerText]'), [
       '',
@@ -147,7 +147,7 @@ test('text never reaches another field than the one that was meant', async () =>
       'a',
     ]);
   }
-  // A person types on in the conversation, just while the page has the keyboard for the agent's input.
+  // The user types in the conversation while the page has the keyboard focus for the agent's input.
   await page.evaluate('box.close(); meant.onkeydown = ({ key }) => { seen.push(key); }; seen = []');
   const { guest } = page.tab;
   const stray = () => guest.press({ key: 'Enter', modifiers: [], text: '\r' });
@@ -163,12 +163,12 @@ test('text never reaches another field than the one that was meant', async () =>
   await AGENT_INPUT_ACTIONS.press_key?.({ host: page.host, tab, signal }, { key: 'End' });
   assert.deepEqual(await page.evaluate('[meant.value, ...seen]'), ['x', 'End']);
 
-  // What was held back for the agent's text is free again.
+  // After the agent's input, other fields accept text again.
   await page.evaluate('box.close(); secret.focus()');
   await page.tab.guest.insertText('mine');
   assert.equal(await page.evaluate('secret.value'), 'mine');
 
-  // A person is waited for, who types elsewhere, and the page goes on meanwhile.
+  // The agent's input waits while the user types elsewhere, and the page changes meanwhile.
   const typeWhile = async (change: () => Promise<unknown>) => {
     const waiting: typeof guest = {
       ...guest,
@@ -178,20 +178,21 @@ test('text never reaches another field than the one that was meant', async () =>
     await AGENT_INPUT_ACTIONS.type?.({ host: page.host, tab, signal }, { ...values, text: 'y' });
   };
   const field = 'document.querySelector("input")';
-  await addStrangeFrame(
+  await addCrossOriginFrame(
     page,
     `onfocus = () => ${field}.focus(); ${field}.oninput = () => parent.postMessage('typed', '*')`,
   );
-  const passOn = () => page.evaluate(`strange.focus(); strange.contentWindow.focus(); ${A_MOMENT}`);
+  const passOn = () =>
+    page.evaluate(`strange.focus(); strange.contentWindow.focus(); ${AFTER_RENDERING}`);
   await assert.rejects(typeWhile(passOn), { code: 'not-interactable' });
-  await page.evaluate(A_MOMENT);
-  assert.deepEqual(await page.evaluate('heard'), []);
+  await page.evaluate(AFTER_RENDERING);
+  assert.deepEqual(await page.evaluate('messages'), []);
   const moveOn = () => page.show('<input id=next autofocus>');
   await assert.rejects(typeWhile(moveOn), { code: 'stale-ref' });
   assert.equal(await page.evaluate('next.value'), '');
 });
 
-test('a key goes where the focus is, unless a secret is there', async () => {
+test('presses keys in the focused element, except in secret fields', async () => {
   const page = await pages.open(`<form onsubmit="event.preventDefault(); sent = plain.value">
       <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri>
       <input id=list role=combobox autocomplete=new-password><input id=fresh autocomplete=new-password><button></form>
@@ -236,7 +237,7 @@ test('a key goes where the focus is, unless a secret is there', async () => {
   assert.equal(await page.evaluate('sent'), 'by Enter');
 });
 
-test('a click is that of a mouse', async () => {
+test('sends the same events as a mouse', async () => {
   const page =
     await pages.open(`<p style="height: 2000px"></p><button id=far>far</button><i id=none hidden></i>
     <script>
@@ -277,7 +278,7 @@ test('a click is that of a mouse', async () => {
   await assert.rejects(act(page, 'click', 'far', { expectHost: 'a.test' }), elsewhere);
 });
 
-test('a click reaches the element that was meant, or nothing', async () => {
+test('clicks the requested element or nothing', async () => {
   const page = await pages.open(`<style>body { margin: 0 } header { position: sticky; top: 0 }
       .cover { position: absolute; inset: 0 } .box { position: relative; width: 300px }</style>
     <header id=head>Menu<br>Menu</header><p style="height: 1500px"></p>
@@ -318,7 +319,7 @@ test('a click reaches the element that was meant, or nothing', async () => {
   assert.deepEqual(await page.evaluate('got'), []);
 });
 
-test('a page that moves on while the mouse is pressed gets no click elsewhere', async () => {
+test('clicks nothing else if the page changes during a click', async () => {
   const page = await pages.open(`<style>button { display: block; height: 30px }</style>
     <div id=list><button id=first>delete 1</button><button id=second>delete 2</button></div>
     <script>got = []; list.onclick = list.onmousedown = ({ type, target }) => got.push(type + target.id)</script>`);
@@ -345,17 +346,17 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
   await assert.rejects(clickWhile('mousePressed'), missed);
   assert.deepEqual(await page.evaluate('got'), []);
 
-  // Of what happens in another site's frame, the page hears nothing.
-  await addStrangeFrame(page, "onclick = () => parent.postMessage('pay', '*')");
+  // The page does not see events in a frame of another site.
+  await addCrossOriginFrame(page, "onclick = () => parent.postMessage('pay', '*')");
   await page.evaluate(
     'strange.style = "position: fixed; inset: 0 5000px 0 -5000px; width: 100%; height: 100%"',
   );
-  const cover = () => page.evaluate(`strange.style.inset = 0; ${A_MOMENT}`);
+  const cover = () => page.evaluate(`strange.style.inset = 0; ${AFTER_RENDERING}`);
   await assert.rejects(clickWhile('mousePressed', cover), missed);
-  await page.evaluate(A_MOMENT);
-  assert.deepEqual(await page.evaluate('strange.remove(); [got, heard]'), [[], []]);
+  await page.evaluate(AFTER_RENDERING);
+  assert.deepEqual(await page.evaluate('strange.remove(); [got, messages]'), [[], []]);
 
-  // So it is on the next page.
+  // The same applies to the next page.
   const next = `<button style="position: fixed; inset: 0" onclick="got = 1">pay</button>
     <script>got = 0</script>`;
   const moveOn = () => page.show(next);
@@ -363,7 +364,7 @@ test('a page that moves on while the mouse is pressed gets no click elsewhere', 
   assert.equal(await page.evaluate('got'), 0);
 });
 
-test('a page that is busy for too long may have been clicked all the same', async () => {
+test('reports that a click may have happened if the page does not respond', async () => {
   const page = await pages.open('<button id=order>Order</button>');
   const command: typeof page.host.command = async (tab, method, parameters, signal) => {
     const answer = await page.host.command(tab, method, parameters, signal);
@@ -379,7 +380,7 @@ test('a page that is busy for too long may have been clicked all the same', asyn
   await assert.rejects(Promise.resolve(clicked), { code: 'timeout', message: /before you try/ });
 });
 
-test('a page takes its person’s clicks again when the agent was cut off by its own', async () => {
+test('accepts clicks of the user again if the agent is disconnected by its own click', async () => {
   const page = await pages.open(
     '<button id=mail>Mail</button><button id=other onclick="got = 1">Other</button><script>got = 0</script>',
   );
@@ -406,7 +407,7 @@ test('a page takes its person’s clicks again when the agent was cut off by its
   });
 });
 
-test('a page cannot tell the agent something else than the browser knows', async () => {
+test('does not trust functions that the page has replaced', async () => {
   const page =
     await pages.open(`<form><input name=type><input id=secret type=password><button>Pay</button></form>
     <img name=activeElement><table><tr><td>1</table><script>
@@ -428,12 +429,12 @@ test('a page cannot tell the agent something else than the browser knows', async
   assert.equal(Object(await page.run(AGENT_TABLE_ACTIONS.list_tables)).tables.length, 1);
 });
 
-test('before a write it is known what it would be done to, and whether it sends a form', async () => {
+test('describes the element of a write, and whether the write submits a form', async () => {
   const page = await pages.open(`<form>
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
       <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
     </form><label id=harmless for=go>More</label><label id=calm for=alone>Less</label><input id=sly type=button value=Pay aria-label=Read><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>
-    <ul><li id=item>Pay</li></ul><a href="#pay">Pay <i id=way>now</i></a><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>
+    <ul><li id=item>Pay</li></ul><a href="#pay">Pay <i id=inLink>now</i></a><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>
     <iframe id=own title=Own srcdoc=""></iframe><iframe id=strange title=Checkout sandbox></iframe>`);
   const cases: readonly (readonly [
     write: WriteAction,
@@ -451,7 +452,7 @@ test('before a write it is known what it would be done to, and whether it sends 
     ['click', 'calm', {}, false, ['Less', 'Alone']],
     ['click', 'item', {}, false, ['Pay']],
     ['click', 'sly', {}, false, ['Read', 'Pay']],
-    ['click', 'way', {}, false, ['now', 'Pay now']],
+    ['click', 'inLink', {}, false, ['now', 'Pay now']],
     ['click', 'choice', {}, false, []],
     ['click', 'message', {}, false, []],
     ['click', 'own', {}, false, ['Own']],
@@ -509,7 +510,7 @@ test('before a write it is known what it would be done to, and whether it sends 
   await assert.rejects(act(page, 'describe', 'go', { action: 'scroll' }), { code: 'bad-request' });
 });
 
-test('options are chosen by what a person reads or the page calls them', async () => {
+test('selects options by label or value', async () => {
   const page =
     await pages.open(`<select id=one><option value=a>Apple<option value=Apple>Pear<option>Plum<option disabled>Fig</select>
     <select id=many multiple><option selected>1<option>2<option>3</select><select id=off disabled></select>
@@ -532,7 +533,7 @@ test('options are chosen by what a person reads or the page calls them', async (
   await assert.rejects(choose('document.body', 'a'), { code: 'not-interactable' });
 });
 
-test('only files of the workspace leave it', async (t) => {
+test('uploads only files of the workspace', async (t) => {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'orvane-upload-')));
   t.after(() => rmSync(folder, { recursive: true }));
   const root = join(folder, 'work');
@@ -567,7 +568,7 @@ test('only files of the workspace leave it', async (t) => {
   for (const [reason, [element = '', ...names]] of Object.entries(refused)) {
     await assert.rejects(upload(element, ...names), { message: new RegExp(reason) });
   }
-  // It could open any of the page's fields.
+  // There are several file fields, and nothing tells which one this button opens.
   await assert.rejects(upload('other', 'a.txt'), { code: 'not-interactable' });
   const elsewhere = { workspaceRoot: folder, paths: [join(folder, 'secret')] };
   await assert.rejects(act(page, 'file_upload', 'many', elsewhere), {
@@ -575,7 +576,7 @@ test('only files of the workspace leave it', async (t) => {
   });
 });
 
-test('a page is moved, waited for and left again', async () => {
+test('scrolls, waits and goes back', async () => {
   const page = await pages.open('<title>first</title><p style="height: 5000px">');
   const scrolled = await act(page, 'scroll', undefined, { deltaY: 300 });
   assert.deepEqual([scrolled.scrollY, scrolled.note], [300, undefined]);
@@ -608,7 +609,7 @@ test('a page is moved, waited for and left again', async () => {
   assert.match((await act(page, 'navigate_back', undefined)).note, /no previous page/);
 });
 
-test('a picture is as large as the page, and as small as it must be', async () => {
+test('takes screenshots in the size of the page, or smaller to meet a limit', async () => {
   const page =
     await pages.open(`<style>body { margin: 0; background: linear-gradient(red, blue) }</style>
     <p style="height: 1500px"></p><div id=box style="width: 300px; height: 100px; border: 5px solid"></div>
@@ -633,7 +634,7 @@ test('a picture is as large as the page, and as small as it must be', async () =
   }
   assert.equal(await page.evaluate('scrollY'), 0);
 
-  // A page that is read from the right, and wider than the window.
+  // A right-to-left page that is wider than the window.
   await page.show(`<html dir=rtl><div id=far style="margin-right: 2000px; width: 50px; height: 50px;
     background: lime"></div><p style="width: 3000px"></p>`);
   await page.evaluate('scrollTo(-100, 0)');

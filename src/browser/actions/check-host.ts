@@ -6,7 +6,7 @@ import {
 } from '../../page-automation/index.ts';
 import type { GuestTab } from './guest-host.ts';
 
-/** A write that was agreed to for one site never runs on another. */
+/** Throws if the page has left the site for which the user allowed the action. */
 export function checkHost(
   { guest }: Pick<GuestTab, 'guest'>,
   { expectHost }: ActionArguments,

@@ -8,15 +8,15 @@ import {
 import { checkHost } from './check-host.ts';
 import type { GuestAction } from './guest-host.ts';
 
-export const click: GuestAction = async (context, values, judged) => {
+export const click: GuestAction = async (context, args, checkedTarget) => {
   const { host, tab, signal } = context;
-  checkHost(tab, values);
+  checkHost(tab, args);
   host.assertRendering(tab);
-  const { button = 'left', doubleClick } = values;
+  const { button = 'left', doubleClick } = args;
   if (!isOneOf(['left', 'right', 'middle'], button)) {
     throw badRequest('button must be left, right or middle');
   }
-  const element = await elementToWrite(context, values, judged);
+  const element = await elementToWrite(context, args, checkedTarget);
   const { x, y, width, height } = await elementBox(context, element);
   const middle = { x: x + width / 2, y: y + height / 2 };
   tab.blocked = undefined;

@@ -14,36 +14,44 @@ import type { Guest } from '../../platform/index.ts';
 /** A tab of the built-in browser. */
 export interface GuestTab extends PageTab {
   readonly guest: Guest;
-  /** "cwd:" and the workspace's folder, or "session:" and the session's id. */
+  /** "cwd:" followed by the workspace's folder, or "session:" followed by the session's ID. */
   readonly workspaceKey: string;
   /**
-   * Why the latest navigation of the page was refused. An action clears it just before its input, and
-   * so hears only of what that has started.
+   * Why the latest navigation of the page was blocked. Each action clears it before its input, to
+   * find out whether that input started a blocked navigation.
    */
   blocked: AgentBlockReason | undefined;
 }
 
-/** What only the built-in browser can do. */
+/** The built-in browser, as seen by actions that only it offers. */
 export interface GuestHost extends PageHost {
-  /** How long a page gets to follow an input, in milliseconds. */
+  /** Time between an input and the next look at the page. */
   readonly settleMs: number;
 
-  /** Throws while the page draws nothing, before anything is sent to it. */
+  /** Throws if the window is hidden, because its pages then do not render or accept clicks. */
   assertRendering(tab: GuestTab): void;
-  /** Waits until a click or a key has had its effect. The note tells of a refused navigation. */
+  /**
+   * Waits for the navigation that an input may have started. The note tells the agent what the page
+   * attempted but was not allowed to do.
+   */
   afterInput(tab: GuestTab, signal: AbortSignal): Promise<PageInfo & { readonly note?: string }>;
-  /** Rejects with the signal's reason when that fires. */
+  /** Resolves after this time, or rejects with the signal's reason. */
   pause(milliseconds: number, signal: AbortSignal): Promise<void>;
-  /** Bounds a call to the guest. Its own signal fires when the time is up, too. */
+  /**
+   * Limits the time of a call to the guest. The signal that the call gets also fires on the
+   * timeout.
+   */
   within<Result>(
     call: (limited: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result>;
-  /** What the person must be asked before the write is done, if anything. */
+  /**
+   * Returns the question that the user must answer before the write, or undefined if there is none.
+   */
   highRiskRequest(
     tab: GuestTab,
     write: WriteAction,
-    values: ActionArguments,
+    args: ActionArguments,
     host: string,
     target: WriteTarget,
   ): Promise<ConfirmationRequest | undefined>;
@@ -51,7 +59,10 @@ export interface GuestHost extends PageHost {
 
 export type GuestAction = (
   context: ActionContext<GuestHost, GuestTab>,
-  values: ActionArguments,
-  /** What a write was allowed for: it is done to that element, which nobody has to find again. */
-  judged?: WriteTarget,
+  args: ActionArguments,
+  /**
+   * The element for which a write was allowed. The action must use it instead of resolving the ref
+   * again.
+   */
+  checkedTarget?: WriteTarget,
 ) => Promise<object>;

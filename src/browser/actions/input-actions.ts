@@ -12,26 +12,29 @@ import type { GuestAction } from './guest-host.ts';
 import { keyArg, pressKey, type } from './keyboard-actions.ts';
 import { selectOption } from './select-option.ts';
 
-/** Prepares a write: what it would be done to, and whether the person has to be asked first. */
-const describe: GuestAction = async (context, values) => {
+/**
+ * Describes the element that a write would act on, and the question that the user must answer
+ * first.
+ */
+const describe: GuestAction = async (context, args) => {
   const { host, tab } = context;
-  const write = values.action;
-  if (!isWriteAction(write)) {
+  const action = args.action;
+  if (!isWriteAction(action)) {
     throw badRequest(
       `describe needs the write action to prepare: one of ${AGENT_WRITE_ACTIONS.join(', ')}`,
     );
   }
-  if (write === 'press_key') keyArg(values);
-  if (write === 'press_key' || submitMode(write, values)) host.assertRendering(tab);
-  const target = await inspectWriteTarget(context, write, values);
+  if (action === 'press_key') keyArg(args);
+  if (action === 'press_key' || submitMode(action, args)) host.assertRendering(tab);
+  const target = await inspectWriteTarget(context, action, args);
   const { url } = host.pageInfo(tab);
-  const site = urlHost(url);
-  const request = await host.highRiskRequest(tab, write, values, site, target);
+  const siteHost = urlHost(url);
+  const request = await host.highRiskRequest(tab, action, args, siteHost, target);
   const { role, name, password } = target;
-  return { url, host: site, role, name, password, highRisk: request ?? null };
+  return { url, host: siteHost, role, name, password, highRisk: request ?? null };
 };
 
-/** What an agent does to a page as a person would. */
+/** Actions that change something on the page, and `describe`, which prepares them. */
 export const AGENT_INPUT_ACTIONS: Readonly<Record<string, GuestAction>> = {
   describe,
   click,

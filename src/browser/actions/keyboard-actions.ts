@@ -20,29 +20,29 @@ import {
 import { checkHost } from './check-host.ts';
 import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 
-const LONGEST_TEXT = 20_000;
-const LONGEST_KEY = 64;
+const MAX_TEXT_LENGTH = 20_000;
+const MAX_KEY_LENGTH = 64;
 const MASK = '••••••';
 const ENTER: KeyPress = { key: 'Enter', modifiers: [], text: '\r' };
 
-/** Types the text in place of everything that the element holds. An empty text clears the element. */
-export const type: GuestAction = async (context, values, judged) => {
+/** Replaces the content of an element with a text. An empty text clears the element. */
+export const type: GuestAction = async (context, args, checkedTarget) => {
   const { host, tab, signal } = context;
-  checkHost(tab, values);
-  const { text } = values;
-  const submits = values.submit === true;
-  if (!isText(text) || text.length > LONGEST_TEXT) {
-    throw badRequest(`text must be a string of at most ${LONGEST_TEXT} characters`);
+  checkHost(tab, args);
+  const { text } = args;
+  const submits = args.submit === true;
+  if (!isText(text) || text.length > MAX_TEXT_LENGTH) {
+    throw badRequest(`text must be a string of at most ${MAX_TEXT_LENGTH} characters`);
   }
   if (submits) host.assertRendering(tab);
-  const element = await elementToWrite(context, values, judged);
-  const { password } = judged ?? (await inspectElementOf(context, element, undefined));
+  const element = await elementToWrite(context, args, checkedTarget);
+  const { password } = checkedTarget ?? (await inspectElementOf(context, element, undefined));
   if (password && text !== '') throw secretField();
 
   await replaceText(context, element, text, keyboardOf(context));
   const problem = text === '' ? undefined : await typingProblem(context, element, text);
   tab.blocked = undefined;
-  if (submits) await press(context, element, ENTER);
+  if (submits) await pressOn(context, element, ENTER);
   const page = submits ? await host.afterInput(tab, signal) : host.pageInfo(tab);
   const value = await readValue(context, element);
   return {
@@ -52,23 +52,23 @@ export const type: GuestAction = async (context, values, judged) => {
   };
 };
 
-export const pressKey: GuestAction = async (context, values, judged) => {
+export const pressKey: GuestAction = async (context, args, checkedTarget) => {
   const { host, tab, signal } = context;
-  checkHost(tab, values);
-  const key = keyArg(values);
+  checkHost(tab, args);
+  const key = keyArg(args);
   host.assertRendering(tab);
-  const focused = judged ? judged.element : await focusedElement(context);
+  const focused = checkedTarget ? checkedTarget.element : await focusedElement(context);
   if (focused) {
-    const { password } = judged ?? (await inspectElementOf(context, focused, undefined));
+    const { password } = checkedTarget ?? (await inspectElementOf(context, focused, undefined));
     if (password) throw secretField();
   }
   tab.blocked = undefined;
-  await press(context, focused, key);
+  await pressOn(context, focused, key);
   return host.afterInput(tab, signal);
 };
 
 export function keyArg({ key }: ActionArguments): KeyPress {
-  const press = isText(key) && key.length <= LONGEST_KEY ? parseAgentKey(key) : undefined;
+  const press = isText(key) && key.length <= MAX_KEY_LENGTH ? parseAgentKey(key) : undefined;
   if (press) return press;
   throw badRequest(
     'key must be a key name such as Enter, Tab, Escape, ArrowDown, a single character, or a combination such as Shift+Tab or Control+a.',
@@ -83,37 +83,37 @@ function keyboardOf(context: ActionContext<GuestHost, GuestTab>): PageKeyboard {
         context,
         element,
         undefined,
-        bounded(host, (lastLook) => tab.guest.insertText(text, lastLook), signal),
+        bounded(host, (lastCheck) => tab.guest.insertText(text, lastCheck), signal),
       ),
-    press: (element, key) => press(context, element, key),
+    press: (element, key) => pressOn(context, element, key),
   };
 }
 
-function press(
+function pressOn(
   context: ActionContext<GuestHost, GuestTab>,
   element: ResolvedElement | undefined,
   key: KeyPress,
 ): Promise<void> {
   const { host, tab, signal } = context;
-  const send = bounded(host, (lastLook) => tab.guest.press(key, lastLook), signal);
+  const send = bounded(host, (lastCheck) => tab.guest.press(key, lastCheck), signal);
   return element ? sendInputTo(context, element, key.key, send) : send(async () => {});
 }
 
 /**
- * Limits the time of an input, which waits until the user pauses typing. When the time is up, the input is
- * not sent any more.
+ * Limits the time of an input, which waits until the user pauses typing. After the timeout, the
+ * input is no longer sent.
  */
 function bounded(
   host: GuestHost,
-  send: (lastLook: CheckFocus) => Promise<void>,
+  send: (lastCheck: CheckFocus) => Promise<void>,
   signal: AbortSignal,
-): (lastLook: CheckFocus) => Promise<void> {
-  return (lastLook) =>
+): (lastCheck: CheckFocus) => Promise<void> {
+  return (lastCheck) =>
     host.within((limited) => {
-      const look = async () => {
+      const check = async () => {
         limited.throwIfAborted();
-        await lastLook();
+        await lastCheck();
       };
-      return send(look);
+      return send(check);
     }, signal);
 }

@@ -14,21 +14,21 @@ import {
 import type { GuestAction } from './guest-host.ts';
 import { screenshot } from './screenshot.ts';
 
-const SHOWS_TEXTS = pageFunction(new URL('page/shows-texts.ts', import.meta.url));
-const MOST_PIXELS = 100_000;
-/** A page that scrolls smoothly needs no longer to begin. */
+const HAS_EXPECTED_TEXT = pageFunction(new URL('page/has-expected-text.ts', import.meta.url));
+const MAX_SCROLL_PIXELS = 100_000;
+/** Even a page with smooth scrolling has started to move by then. */
 const SCROLL_SETTLE_MS = 150;
-const LONGEST_WAIT_TEXT = 1000;
-const MOST_SECONDS = 60;
-const USUAL_SECONDS = 10;
-const POLL_MS = 200;
+const MAX_WAIT_TEXT_LENGTH = 1000;
+const MAX_WAIT_SECONDS = 60;
+const DEFAULT_WAIT_SECONDS = 10;
+const POLL_INTERVAL_MS = 200;
 
-const scroll: GuestAction = async (context, values) => {
+const scroll: GuestAction = async (context, args) => {
   const { host, tab, signal } = context;
-  const deltaX = pixelsOf(values, 'deltaX');
-  const deltaY = pixelsOf(values, 'deltaY');
-  const toElement = values.ref !== undefined;
-  if (toElement && !isText(values.ref)) throw badRequest(INVALID_REF_MESSAGE);
+  const deltaX = parsePixels(args, 'deltaX');
+  const deltaY = parsePixels(args, 'deltaY');
+  const toElement = args.ref !== undefined;
+  if (toElement && !isText(args.ref)) throw badRequest(INVALID_REF_MESSAGE);
   if (!toElement && deltaX === 0 && deltaY === 0) {
     throw badRequest(
       'give deltaY (pixels, positive scrolls down) or deltaX, or the ref of an element to scroll into view',
@@ -37,7 +37,7 @@ const scroll: GuestAction = async (context, values) => {
   host.assertRendering(tab);
   const before = await position(context);
   if (toElement) {
-    const { ref, node } = refOf(tab, values);
+    const { ref, node } = refOf(tab, args);
     const element = { backendNodeId: node };
     await nodeCommand(context, ref, 'DOM.scrollIntoViewIfNeeded', element);
   } else {
@@ -64,19 +64,21 @@ const scroll: GuestAction = async (context, values) => {
   };
 };
 
-function pixelsOf(values: ActionArguments, name: 'deltaX' | 'deltaY'): number {
-  const { [name]: pixels = 0 } = values;
-  if (isFiniteNumber(pixels) && Math.abs(pixels) <= MOST_PIXELS) return pixels;
-  throw badRequest(`${name} must be a number of pixels between -${MOST_PIXELS} and ${MOST_PIXELS}`);
+function parsePixels(args: ActionArguments, name: 'deltaX' | 'deltaY'): number {
+  const { [name]: pixels = 0 } = args;
+  if (isFiniteNumber(pixels) && Math.abs(pixels) <= MAX_SCROLL_PIXELS) return pixels;
+  throw badRequest(
+    `${name} must be a number of pixels between -${MAX_SCROLL_PIXELS} and ${MAX_SCROLL_PIXELS}`,
+  );
 }
 
-const waitFor: GuestAction = async (context, values) => {
+const waitFor: GuestAction = async (context, args) => {
   const { host, tab, signal } = context;
-  const text = waitTextOf(values, 'text');
-  const textGone = waitTextOf(values, 'textGone');
-  const { time } = values;
-  if (time !== undefined && !(isFiniteNumber(time) && time >= 0 && time <= MOST_SECONDS)) {
-    throw badRequest(`time must be a number of seconds between 0 and ${MOST_SECONDS}`);
+  const text = parseWaitText(args, 'text');
+  const textGone = parseWaitText(args, 'textGone');
+  const { time } = args;
+  if (time !== undefined && !(isFiniteNumber(time) && time >= 0 && time <= MAX_WAIT_SECONDS)) {
+    throw badRequest(`time must be a number of seconds between 0 and ${MAX_WAIT_SECONDS}`);
   }
   if (text === undefined && textGone === undefined) {
     if (time === undefined) {
@@ -87,15 +89,19 @@ const waitFor: GuestAction = async (context, values) => {
     await host.pause(time * 1000, signal);
     return host.pageInfo(tab);
   }
-  const seconds = time ?? USUAL_SECONDS;
+  const seconds = time ?? DEFAULT_WAIT_SECONDS;
   const end = performance.now() + seconds * 1000;
   for (;;) {
-    if ((await evaluate(context, SHOWS_TEXTS, [text, textGone]).catch(notYet)) === true) {
+    if (
+      (await evaluate(context, HAS_EXPECTED_TEXT, [text, textGone]).catch(
+        ignoreWhileNavigating,
+      )) === true
+    ) {
       return host.pageInfo(tab);
     }
     const left = end - performance.now();
     if (left <= 0) break;
-    await host.pause(Math.min(POLL_MS, left), signal);
+    await host.pause(Math.min(POLL_INTERVAL_MS, left), signal);
   }
   const what =
     text === undefined
@@ -106,17 +112,19 @@ const waitFor: GuestAction = async (context, values) => {
     `${what} within ${seconds} s. Call browser_snapshot to see what the page shows now.`,
   );
 
-  /** Between two documents, a page can tell nothing. */
-  function notYet(error: unknown): void {
+  /** While the page navigates, its text cannot be read. The next attempt reads the new page. */
+  function ignoreWhileNavigating(error: unknown): void {
     if (error instanceof AgentBrowserError || signal.aborted) throw error;
   }
 };
 
-function waitTextOf(values: ActionArguments, name: 'text' | 'textGone'): string | undefined {
-  const { [name]: given } = values;
+function parseWaitText(args: ActionArguments, name: 'text' | 'textGone'): string | undefined {
+  const { [name]: given } = args;
   const text = nonEmptyText(given);
-  if (given !== undefined && (text === undefined || text.length > LONGEST_WAIT_TEXT)) {
-    throw badRequest(`${name} must be non-empty text of at most ${LONGEST_WAIT_TEXT} characters`);
+  if (given !== undefined && (text === undefined || text.length > MAX_WAIT_TEXT_LENGTH)) {
+    throw badRequest(
+      `${name} must be non-empty text of at most ${MAX_WAIT_TEXT_LENGTH} characters`,
+    );
   }
   return text;
 }
@@ -134,7 +142,7 @@ const navigateBack: GuestAction = async (context) => {
   return host.afterInput(tab, signal);
 };
 
-/** What moves or shows a page without acting on what is in it. */
+/** Actions that scroll, show or leave a page, but change nothing on it. */
 export const AGENT_PAGE_ACTIONS: Readonly<Record<string, GuestAction>> = {
   scroll,
   wait_for: waitFor,

@@ -3,23 +3,23 @@ import { badRequest, elementToWrite, selectOptions } from '../../page-automation
 import { checkHost } from './check-host.ts';
 import type { GuestAction } from './guest-host.ts';
 
-const MOST_VALUES = 100;
-const LONGEST_VALUE = 1000;
+const MAX_VALUES = 100;
+const MAX_VALUE_LENGTH = 1000;
 
-export const selectOption: GuestAction = async (context, values, judged) => {
+export const selectOption: GuestAction = async (context, args, checkedTarget) => {
   const { tab } = context;
-  checkHost(tab, values);
-  const wanted = values.values;
-  const isValue = (value: unknown) => isText(value) && value.length <= LONGEST_VALUE;
+  checkHost(tab, args);
+  const requested = args.values;
+  const isValue = (value: unknown) => isText(value) && value.length <= MAX_VALUE_LENGTH;
   if (
-    !Array.isArray(wanted) ||
-    !wanted.length ||
-    wanted.length > MOST_VALUES ||
-    !wanted.every(isValue)
+    !Array.isArray(requested) ||
+    !requested.length ||
+    requested.length > MAX_VALUES ||
+    !requested.every(isValue)
   ) {
     throw badRequest('values must be a non-empty list of option values or labels');
   }
-  const element = await elementToWrite(context, values, judged);
-  const selected = await selectOptions(context, element, wanted);
+  const element = await elementToWrite(context, args, checkedTarget);
+  const selected = await selectOptions(context, element, requested);
   return { ...context.host.pageInfo(context.tab), selected };
 };

@@ -8,18 +8,18 @@ import type { PartitionScope } from './partition-store.ts';
 
 const OF_ANN: PartitionScope = { kind: 'persistent', prefix: 'zavro-browser-ann-1-', slot: '1' };
 
-/** A document of the agent's page. */
+/** Creates a fake document of the agent's page. */
 function openDocument() {
   const gone = createSignal<[]>(assert.ifError);
   const pushed: unknown[] = [];
-  let left = false;
+  let isGone = false;
   const document: RequestSender = {
     address: 'http://127.0.0.1/',
     push: ({ channel }: PagePush<readonly unknown[]>, ...values: readonly unknown[]) =>
       void pushed.push([channel, ...values]),
     createFileUrl: () => '',
     onGone(listener) {
-      if (left) queueMicrotask(listener);
+      if (isGone) queueMicrotask(listener);
       return gone.subscribe(listener);
     },
   };
@@ -27,7 +27,7 @@ function openDocument() {
     document,
     pushed,
     leave() {
-      left = true;
+      isGone = true;
       gone.emit();
     },
   };
@@ -35,11 +35,11 @@ function openDocument() {
 
 function start(
   scope: PartitionScope | Promise<PartitionScope> = OF_ANN,
-  { adopted = OF_ANN, isDeaf = false, isStuck = false } = {},
+  { adopted = OF_ANN, ignoresClose = false, neverOpens = false } = {},
 ) {
   const opened: (GuestOptions & ReturnType<typeof scriptedGuest>)[] = [];
   const erased: string[] = [];
-  const lines: string[] = [];
+  const logLines: string[] = [];
   const guests = new BrowserGuests({
     storage: {
       scope: async () => scope,
@@ -50,21 +50,21 @@ function start(
       forget: async () => void erased.push('record'),
     },
     async openGuest(options) {
-      if (isStuck) return new Promise(() => {});
-      const guest = scriptedGuest(isDeaf);
+      if (neverOpens) return new Promise(() => {});
+      const guest = scriptedGuest(ignoresClose);
       opened.push({ ...options, ...guest });
       return guest.guest;
     },
     erase: async (partition) => void erased.push(partition),
     filterScript: '',
     protectedUrls: () => ['http://127.0.0.1:1/'],
-    log: (message) => void lines.push(message),
+    log: (message) => void logLines.push(message),
     releaseTimeoutMs: 20,
   });
-  return { guests, opened, erased, lines };
+  return { guests, opened, erased, logLines };
 }
 
-function scriptedGuest(isDeaf: boolean) {
+function scriptedGuest(ignoresClose: boolean) {
   const closed = createSignal<[]>(assert.ifError);
   const refused = createSignal<[GuestRequest & { readonly reason: string }]>(assert.ifError);
   const newWindows = createSignal<[string]>(assert.ifError);
@@ -74,7 +74,7 @@ function scriptedGuest(isDeaf: boolean) {
       return destroyed;
     },
     close() {
-      if (isDeaf) return;
+      if (ignoresClose) return;
       destroyed = true;
       closed.emit();
     },
@@ -85,7 +85,7 @@ function scriptedGuest(isDeaf: boolean) {
   return { guest, refuse: refused.emit, openWindow: newWindows.emit };
 }
 
-test('a lease opens one guest, for its own document and in its own partition', async () => {
+test('lets a lease open one guest, only in its own document and partition', async () => {
   const { guests, opened } = start();
   const [ours, other] = [openDocument(), openDocument()];
   const { lease, partition } = await guests.acquire(ours.document, 'cwd:/work');
@@ -111,7 +111,7 @@ test('a lease opens one guest, for its own document and in its own partition', a
   await assert.rejects(guests.guestOf(lease), /unknown guest lease/);
 });
 
-test('only somebody signed in, in a document that is still there, gets a few leases', async () => {
+test('refuses leases without a signed-in user, for closed documents and above the limit', async () => {
   const { document, leave } = openDocument();
   await assert.rejects(
     start({ kind: 'closed' }).guests.acquire(document, 'a'),
@@ -136,15 +136,15 @@ test('only somebody signed in, in a document that is still there, gets a few lea
   await assert.rejects(late, /went away/);
 });
 
-test('an agent hears of refused navigations, a person gets new windows as tabs', async () => {
+test('reports blocked navigations of the agent, and opens new windows of the user as tabs', async () => {
   const { guests, opened } = start();
   const { document, pushed } = openDocument();
   const blocked: unknown[] = [];
-  const ofPerson = await guests.acquire(document, 'a');
+  const ofUser = await guests.acquire(document, 'a');
   const ofAgent = await guests.acquire(document, 'a', {
     onNavigationBlocked: (...values) => void blocked.push(values),
   });
-  for (const { lease, partition } of [ofPerson, ofAgent]) {
+  for (const { lease, partition } of [ofUser, ofAgent]) {
     await guests.attach(document, lease, partition);
   }
   for (const { refuse, openWindow } of opened) {
@@ -155,15 +155,15 @@ test('an agent hears of refused navigations, a person gets new windows as tabs',
     openWindow('javascript:alert(1)');
   }
   assert.deepEqual(blocked, [['loopback', 'http://localhost/', true]]);
-  const request = { lease: ofPerson.lease, url: 'http://shop.test/' };
+  const request = { lease: ofUser.lease, url: 'http://shop.test/' };
   assert.deepEqual(pushed, [['ravk-desktop:browser-open-requested', request]]);
   assert.deepEqual(
     opened.map(({ filter }) => filter.facts),
-    ['person', 'agent'].map((user) => ({ user, protectedUrls: ['http://127.0.0.1:1/'] })),
+    ['user', 'agent'].map((tabOf) => ({ tabOf, protectedUrls: ['http://127.0.0.1:1/'] })),
   );
 });
 
-test('guests end with their document, and what is kept for nobody is erased', async () => {
+test('closes the guests of a closed document and erases partitions in memory', async () => {
   const { guests, opened, erased } = start({ kind: 'ephemeral' });
   const { document, leave } = openDocument();
   const { lease, partition } = await guests.acquire(document, 'a');
@@ -177,26 +177,26 @@ test('guests end with their document, and what is kept for nobody is erased', as
   assert.deepEqual([opened[0]?.guest.destroyed, erased], [true, [partition]]);
 });
 
-test('another user, and a sign-out, leave no guest and no login behind', async () => {
+test('closes all guests and deletes their logins on sign-out and for another user', async () => {
   const ofBen: PartitionScope = { kind: 'persistent', prefix: 'zavro-browser-ben-2-', slot: '2' };
-  for (const isDeaf of [false, true]) {
-    const { guests, opened, erased, lines } = start(OF_ANN, { adopted: ofBen, isDeaf });
+  for (const ignoresClose of [false, true]) {
+    const { guests, opened, erased, logLines } = start(OF_ANN, { adopted: ofBen, ignoresClose });
     const { document } = openDocument();
     const { lease, partition } = await guests.acquire(document, 'a');
     await guests.attach(document, lease, partition);
-    if (isDeaf) await guests.signOut();
+    if (ignoresClose) await guests.signOut();
     else await guests.adoptIdentity({ kind: 'user', id: 'ben' });
     const folders = 'foreign folders';
-    assert.deepEqual(erased, isDeaf ? [partition, 'record'] : [folders, partition, folders]);
-    assert.equal(opened[0]?.guest.destroyed, !isDeaf);
-    // One that hangs keeps nobody from leaving.
-    assert.equal(lines.length, isDeaf ? 1 : 0);
+    assert.deepEqual(erased, ignoresClose ? [partition, 'record'] : [folders, partition, folders]);
+    assert.equal(opened[0]?.guest.destroyed, !ignoresClose);
+    // A guest that does not close must not block the sign-out.
+    assert.equal(logLines.length, ignoresClose ? 1 : 0);
     await assert.rejects(guests.guestOf(lease), /unknown guest lease/);
   }
 });
 
-test('nobody who leaves waits for a page that never comes', async () => {
-  const { guests, erased } = start(OF_ANN, { isStuck: true });
+test('signs out while a guest is still opening', async () => {
+  const { guests, erased } = start(OF_ANN, { neverOpens: true });
   const { document } = openDocument();
   const { lease, partition } = await guests.acquire(document, 'a');
   void guests.attach(document, lease, partition);

@@ -14,9 +14,11 @@ import {
 import type { BrowserPartitionStore, PartitionLog } from './partition-store.ts';
 
 const MAX_LEASES_PER_OWNER = 64;
-const RELEASE_LIMIT_MS = 5000;
+const RELEASE_TIMEOUT_MS = 5000;
 
-/** Given with the lease of an agent's tab, which is held to stricter rules. */
+/**
+ * Callbacks for an agent's tab. A lease with hooks also has the stricter address rules for agents.
+ */
 export interface AgentLeaseHooks {
   onNavigationBlocked(reason: AgentBlockReason, url: string, isMainFrame: boolean): void;
 }
@@ -24,11 +26,11 @@ export interface AgentLeaseHooks {
 export interface BrowserGuestsOptions {
   readonly storage: Pick<BrowserPartitionStore, 'scope' | 'adopt' | 'forget'>;
   readonly openGuest: (options: GuestOptions) => Promise<Guest>;
-  /** Of what the pages of a partition have left in the browser. */
+  /** Deletes all data that pages have stored in a partition. */
   readonly erase: (partition: string) => Promise<void>;
-  /** Decides by `GuestFilterFacts`. */
+  /** Source of the request filter, which receives `GuestFilterFacts`. */
   readonly filterScript: string;
-  /** The addresses of the app's own services, which no page may reach. */
+  /** Returns the addresses of the app's own services, which no page may reach. */
   readonly protectedUrls: () => readonly string[];
   readonly log: PartitionLog;
   readonly releaseTimeoutMs?: number;
@@ -40,34 +42,38 @@ interface GuestLease {
   readonly owner: RequestSender;
   readonly partition: string;
   readonly hooks: AgentLeaseHooks | undefined;
-  /** From the moment that a web view has proved the lease; no other can. */
+  /** Set when a web view has claimed the lease. Each lease can be claimed once. */
   opening: Promise<Guest> | undefined;
   guest: Guest | undefined;
   readonly bound: PromiseWithResolvers<Guest>;
 }
 
-interface Owner {
+interface DocumentState {
   gone: boolean;
-  /** By the workspace's key. */
-  readonly ephemeral: Map<string, string>;
+  /** From workspace keys to the names of in-memory partitions. */
+  readonly ephemeralPartitions: Map<string, string>;
 }
 
 /**
- * The web pages in the agent's page: tabs of the person's own, and those of the agent's sessions.
- * Each begins with a lease, which says whose logins the guest has and what it may reach.
+ * Manages the guests in the agent's page: the user's own browser tabs and the tabs of agent
+ * sessions. Each guest starts with a lease, which determines its partition (and so its logins) and
+ * its address rules.
  */
 export class BrowserGuests {
   readonly #options: BrowserGuestsOptions;
   readonly #leases = new Map<string, GuestLease>();
-  readonly #owners = new WeakMap<RequestSender, Owner>();
-  /** Partitions of guests of this run: the browser remembers what was in them. */
-  readonly #used = new Set<string>();
+  readonly #documents = new WeakMap<RequestSender, DocumentState>();
+  /** Partitions that had a guest in this run. The browser keeps their data in memory. */
+  readonly #usedPartitions = new Set<string>();
 
   constructor(options: BrowserGuestsOptions) {
     this.#options = options;
   }
 
-  /** With hooks for the agent. The workspace's key can be anything that a page has sent. */
+  /**
+   * Reserves a guest. Pass hooks for an agent's tab. The workspace key is unchecked input from a
+   * page.
+   */
   async acquire(
     document: RequestSender,
     workspaceKey: unknown,
@@ -76,9 +82,9 @@ export class BrowserGuests {
     if (!isWorkspaceKey(workspaceKey)) {
       throw new Error('desktop browser: a workspace storage identity is required');
     }
-    const owner = this.#ownerOf(document);
+    const state = this.#stateOf(document);
     const scope = await this.#options.storage.scope();
-    if (owner.gone) throw new Error('desktop browser: the requesting document went away');
+    if (state.gone) throw new Error('desktop browser: the requesting document went away');
     if (this.#leasesWhere((lease) => lease.owner === document).length >= MAX_LEASES_PER_OWNER) {
       throw new Error('desktop browser: too many open browser tabs');
     }
@@ -86,43 +92,45 @@ export class BrowserGuests {
     const partition =
       scope.kind === 'persistent'
         ? persistentPartitionName(scope, workspaceKey)
-        : ephemeralPartition(owner, workspaceKey);
+        : ephemeralPartition(state, workspaceKey);
     const id = randomUUID();
     const bound = Promise.withResolvers<Guest>();
-    // Nobody may wait for it.
+    // Avoids an unhandled rejection if nobody calls `guestOf`.
     bound.promise.catch(() => {});
     const lease = { id, owner: document, partition, hooks, bound };
     this.#leases.set(id, { ...lease, opening: undefined, guest: undefined });
     return { lease: id, partition };
   }
 
-  /** Settles when the lease's web view stands; rejects when the lease ends before that. */
+  /** Resolves when the lease's web view has its guest. Rejects if the lease ends before that. */
   async guestOf(id: string): Promise<Guest> {
     const lease = this.#leases.get(id);
     if (!lease) throw new Error('desktop browser: unknown guest lease');
     return lease.bound.promise;
   }
 
-  /** The same user as before keeps their logins and tabs; those of anybody else go. */
+  /**
+   * Closes the tabs and deletes the logins of every other user. The same user as before keeps them.
+   */
   async adoptIdentity(identity: BrowserIdentity): Promise<void> {
     const scope = await this.#options.storage.adopt(identity);
-    const foreign = (partition: string) =>
+    const isForeign = (partition: string) =>
       isPersistentPartition(partition) &&
       !(scope.kind === 'persistent' && belongsToOwner(partition, scope));
-    await this.#closeAll(({ partition }) => foreign(partition));
-    const left = [...this.#used].filter(foreign);
-    await this.#eraseAll(left);
-    // The browser has made their folders anew for that.
-    if (left.length > 0) await this.#options.storage.adopt(identity);
+    await this.#closeLeases(({ partition }) => isForeign(partition));
+    const leftPartitions = [...this.#usedPartitions].filter(isForeign);
+    await this.#erasePartitions(leftPartitions);
+    // Erasing has created their folders again.
+    if (leftPartitions.length > 0) await this.#options.storage.adopt(identity);
   }
 
   async signOut(): Promise<void> {
-    await this.#closeAll(() => true);
-    await this.#eraseAll([...this.#used]);
+    await this.#closeLeases(() => true);
+    await this.#erasePartitions([...this.#usedPartitions]);
     await this.#options.storage.forget();
   }
 
-  /** Closes the lease's guest, if there is one. The lease can be anything that a page has sent. */
+  /** Ends a lease and closes its guest. The ID is unchecked input from a page. */
   async release(document: RequestSender, id: unknown): Promise<void> {
     if (typeof id !== 'string') throw new Error('desktop browser: invalid guest lease');
     const lease = this.#leases.get(id);
@@ -130,17 +138,17 @@ export class BrowserGuests {
     if (lease.owner !== document) {
       throw new Error('desktop browser: guest belongs to another window');
     }
-    await this.#close(lease);
+    await this.#closeLease(lease);
   }
 
-  /** Opens the guest for a web view of the page. Each lease serves once. */
+  /** Opens the guest for a web view of the page. Each lease can be used once. */
   async attach(document: RequestSender, id: string, partition: string): Promise<Guest> {
     const lease = this.#leases.get(id);
     if (lease?.owner !== document || lease.opening || lease.partition !== partition) {
       throw new Error('desktop browser: the web view has no lease of its own');
     }
-    this.#used.add(partition);
-    lease.opening = this.#open(lease);
+    this.#usedPartitions.add(partition);
+    lease.opening = this.#openGuest(lease);
     try {
       const guest = await lease.opening;
       if (this.#leases.get(lease.id) !== lease) throw leaseEnded();
@@ -148,33 +156,33 @@ export class BrowserGuests {
       lease.bound.resolve(guest);
       return guest;
     } catch (error) {
-      this.#end(lease);
+      this.#endLease(lease);
       throw error;
     }
   }
 
-  /** Nothing for a lease of another document, and before its web view stands. */
+  /** Returns undefined if the lease belongs to another document, or has no guest yet. */
   guestIn(document: RequestSender, id: string): Guest | undefined {
     const lease = this.#leases.get(id);
     return lease?.owner === document ? lease.guest : undefined;
   }
 
-  async #open(lease: GuestLease): Promise<Guest> {
+  async #openGuest(lease: GuestLease): Promise<Guest> {
     const { owner, partition, hooks } = lease;
     const { openGuest, filterScript, protectedUrls } = this.#options;
     const facts: GuestFilterFacts = {
-      user: hooks ? 'agent' : 'person',
+      tabOf: hooks ? 'agent' : 'user',
       protectedUrls: protectedUrls(),
     };
     const guest = await openGuest({ partition, filter: { script: filterScript, facts } });
-    guest.onClosed(() => this.#end(lease));
+    guest.onClosed(() => this.#endLease(lease));
     guest.onRefused(({ reason, address, resource }) => {
       const isMainFrame = resource === 'main-frame';
       if (!isMainFrame && resource !== 'sub-frame') return;
       hooks?.onNavigationBlocked(reason as AgentBlockReason, address, isMainFrame);
     });
     guest.onNewWindow((address) => {
-      // An agent has one tab.
+      // An agent's session has a single tab.
       if (hooks || !isAllowedGuestNavigation(address, protectedUrls())) return;
       const request = { lease: lease.id, url: new URL(address).href };
       owner.push(DESKTOP_BROWSER_IPC.openRequested, request);
@@ -182,51 +190,53 @@ export class BrowserGuests {
     return guest;
   }
 
-  #ownerOf(document: RequestSender): Owner {
-    const known = this.#owners.get(document);
+  #stateOf(document: RequestSender): DocumentState {
+    const known = this.#documents.get(document);
     if (known) return known;
-    const owner: Owner = { gone: false, ephemeral: new Map() };
-    this.#owners.set(document, owner);
+    const state: DocumentState = { gone: false, ephemeralPartitions: new Map() };
+    this.#documents.set(document, state);
     document.onGone(() => {
-      owner.gone = true;
-      const partitions = [...owner.ephemeral.values()].filter((name) => this.#used.has(name));
-      void this.#closeAll((lease) => lease.owner === document).then(() =>
-        this.#eraseAll(partitions),
+      state.gone = true;
+      const partitions = [...state.ephemeralPartitions.values()].filter((name) =>
+        this.#usedPartitions.has(name),
+      );
+      void this.#closeLeases((lease) => lease.owner === document).then(() =>
+        this.#erasePartitions(partitions),
       );
     });
-    return owner;
+    return state;
   }
 
   #leasesWhere(test: (lease: GuestLease) => boolean): readonly GuestLease[] {
     return [...this.#leases.values()].filter(test);
   }
 
-  async #closeAll(test: (lease: GuestLease) => boolean): Promise<void> {
-    await Promise.all(this.#leasesWhere(test).map((lease) => this.#close(lease)));
+  async #closeLeases(test: (lease: GuestLease) => boolean): Promise<void> {
+    await Promise.all(this.#leasesWhere(test).map((lease) => this.#closeLease(lease)));
   }
 
-  #end(lease: GuestLease): void {
+  #endLease(lease: GuestLease): void {
     this.#leases.delete(lease.id);
     lease.bound.reject(leaseEnded());
   }
 
-  /** Settles when the guest is gone, or is given up. */
-  async #close(lease: GuestLease): Promise<void> {
-    this.#end(lease);
-    // One that is still opening closes as soon as it is there.
+  /** Resolves when the guest has closed, or after the timeout for that. */
+  async #closeLease(lease: GuestLease): Promise<void> {
+    this.#endLease(lease);
+    // A guest that is still opening is closed as soon as it exists.
     const closed = lease.opening?.then(closeGuest, () => {});
     if (!closed) return;
-    const { releaseTimeoutMs = RELEASE_LIMIT_MS, log } = this.#options;
+    const { releaseTimeoutMs = RELEASE_TIMEOUT_MS, log } = this.#options;
     const limit = sleep(releaseTimeoutMs, 'limit' as const, { ref: false });
     if ((await Promise.race([closed, limit])) === 'limit') {
       log(`[browser] guest did not report destruction within ${releaseTimeoutMs}ms`);
     }
   }
 
-  async #eraseAll(partitions: readonly string[]): Promise<void> {
+  async #erasePartitions(partitions: readonly string[]): Promise<void> {
     const { erase, log } = this.#options;
     const erased = partitions.map((partition) => {
-      this.#used.delete(partition);
+      this.#usedPartitions.delete(partition);
       return erase(partition).catch((error: unknown) =>
         log('[browser] clearing a released browser partition failed', error),
       );
@@ -235,7 +245,7 @@ export class BrowserGuests {
   }
 }
 
-/** Settles when it is gone. */
+/** Resolves when the guest has closed. */
 function closeGuest(guest: Guest): Promise<void> {
   return new Promise((resolve) => {
     if (guest.destroyed) return resolve();
@@ -244,9 +254,9 @@ function closeGuest(guest: Guest): Promise<void> {
   });
 }
 
-function ephemeralPartition({ ephemeral }: Owner, workspaceKey: string): string {
-  const name = ephemeral.get(workspaceKey) ?? `zavro-sidebar-browser-${randomUUID()}`;
-  ephemeral.set(workspaceKey, name);
+function ephemeralPartition({ ephemeralPartitions }: DocumentState, workspaceKey: string): string {
+  const name = ephemeralPartitions.get(workspaceKey) ?? `zavro-sidebar-browser-${randomUUID()}`;
+  ephemeralPartitions.set(workspaceKey, name);
   return name;
 }
 

@@ -1,13 +1,16 @@
 import { pagePush, pageRequest } from '../../common/page-channel.ts';
 import type { GuestPosition } from '../../platform/platform.ts';
 
-/** A guest that the page may open: by a web view with this partition, at the lease's own address. */
+/**
+ * Permission to open one guest, with a web view that has this partition and the lease's bootstrap
+ * address.
+ */
 export interface GuestReservation {
   readonly lease: string;
   readonly partition: string;
 }
 
-/** A page in a tab of the person's wants this address in a new one. */
+/** A page in one of the user's own tabs asked to open this address in a new tab. */
 export interface GuestOpenRequest {
   readonly lease: string;
   readonly url: string;
@@ -19,7 +22,7 @@ export const DESKTOP_BROWSER_IPC = {
     'harness-page',
     1,
   ),
-  /** The guest closes with its lease. */
+  /** Ends a lease and closes its guest. */
   release: pageRequest<[lease: string], void>('ravk-desktop:browser-release', 'harness-page', 1),
   openRequested: pagePush<[request: GuestOpenRequest]>('ravk-desktop:browser-open-requested'),
 } as const;
@@ -31,13 +34,13 @@ export interface WebViewState {
   readonly address: string;
   readonly title: string;
   readonly loading: boolean;
-  /** Its page has ended; any load brings it back. */
+  /** True if the page's process has ended. The next load starts a new one. */
   readonly crashed: boolean;
 }
 
-/** What stands behind the page's `<webview>` elements: each is the guest of its lease. */
+/** Requests of the page's `<webview>` elements, each of which shows the guest of one lease. */
 export const webViewRequests = {
-  /** Settles when the guest is there. */
+  /** Resolves when the guest exists. */
   attach: pageRequest<[source: string, partition: string], void>(
     'ravk-desktop:web-view-attach',
     'harness-page',

@@ -3,7 +3,7 @@ import type { BrowserGuests } from './browser-guests.ts';
 import { DESKTOP_BROWSER_IPC } from './channels.ts';
 import { registerWebViewRequests } from './web-views.ts';
 
-/** What the agent's page needs for tabs of its own. */
+/** Handles the requests of the agent's page for the user's own browser tabs. */
 export function registerBrowserIpcHandlers({
   requests,
   guests,

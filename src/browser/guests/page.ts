@@ -27,7 +27,7 @@ export function createDesktopBrowserBridge(channel: PageChannel) {
       throw new Error('desktop browser: malformed reservation');
     },
     release: (lease: string) => channel.request(release, lease),
-    /** A page in the lease's tab wants an address in a tab of its own. */
+    /** Calls the listener when a page in the lease's tab asks to open an address in a new tab. */
     onOpenRequested(lease: string, listener: OpenListener): () => void {
       const subscribed = listeners.get(lease) ?? new Set();
       listeners.set(lease, subscribed.add(listener));

@@ -1,11 +1,11 @@
 import type { SessionState } from '../../account/session.ts';
 import { sha256Of } from '../../common/sha256.ts';
 
-/** Whose logins the guests use. */
+/** The user whose logins the guests use. */
 export type BrowserIdentity =
   | { readonly kind: 'nobody' }
   | { readonly kind: 'user'; readonly id: string }
-  /** Signed in, but nobody could tell them from another person later. */
+  /** Signed in, but without an ID by which the app could recognize the same user later. */
   | { readonly kind: 'unknown-user' };
 
 export function browserIdentityOf(state: SessionState): BrowserIdentity {
@@ -14,25 +14,25 @@ export function browserIdentityOf(state: SessionState): BrowserIdentity {
   return id ? { kind: 'user', id } : { kind: 'unknown-user' };
 }
 
-/** The names of partitions that are ours to delete. */
+/** Matches partitions of this app, which it may delete. */
 const OWNED_NAME = /^zavro-browser-[\da-z-]+$/;
-const LASTING = 'persist:';
+const PERSISTENT_PREFIX = 'persist:';
 
 export function isAppPartitionName(name: string): boolean {
   return OWNED_NAME.test(name);
 }
 
-/** Tells people apart without naming them. */
+/** Returns a hash of the user's ID, so that the disk does not reveal the ID. */
 export function browserUserKey(id: string): string {
   return digest('zavro-desk/sidebar-browser/user', id);
 }
 
-/** With which the names of all partitions of that user begin, until they sign out. */
+/** Returns the common prefix of all partition names of a user, until that user signs out. */
 export function ownedPrefix(userKey: string, slot: string): string {
   return `zavro-browser-${userKey.slice(0, 12)}-${slot}-`;
 }
 
-/** What the names of a user's partitions are made of. */
+/** Parts from which the names of a user's partitions are made. */
 export interface PartitionOwner {
   readonly prefix: string;
   readonly slot: string;
@@ -43,16 +43,16 @@ export function persistentPartitionName(
   workspaceKey: string,
 ): string {
   const workspace = digest('zavro-desk/sidebar-browser/workspace', slot, workspaceKey);
-  return `${LASTING}${prefix}${workspace.slice(0, 12)}`;
+  return `${PERSISTENT_PREFIX}${prefix}${workspace.slice(0, 12)}`;
 }
 
 export function belongsToOwner(partition: string, { prefix }: PartitionOwner): boolean {
-  return partition.startsWith(LASTING + prefix);
+  return partition.startsWith(PERSISTENT_PREFIX + prefix);
 }
 
-/** The others are kept in memory. */
+/** Returns true if the partition is stored on disk, not only in memory. */
 export function isPersistentPartition(partition: string): boolean {
-  return partition.startsWith(LASTING);
+  return partition.startsWith(PERSISTENT_PREFIX);
 }
 
 function digest(...parts: readonly string[]): string {

@@ -14,71 +14,76 @@ import {
   type PartitionOwner,
 } from './partition-names.ts';
 
-/** Which partitions guests may use now. */
+/** The partitions that guests may use now. */
 export type PartitionScope =
   | { readonly kind: 'closed' }
-  /** None that outlives its page. */
+  /** Only partitions in memory, which are erased when their page is gone. */
   | { readonly kind: 'ephemeral' }
   | ({ readonly kind: 'persistent' } & PartitionOwner);
 
 interface PartitionOwnerRecord {
   readonly version: 1;
   readonly user: string;
-  /** New at each sign-in that is not the same user's. */
+  /**
+   * Random part of the partition names. Changes when another user signs in, or after a sign-out.
+   */
   readonly slot: string;
 }
 
-/** A message, and the failure that it tells of. */
+/** Logs a message and the error that caused it. */
 export type PartitionLog = (message: string, error?: unknown) => void;
 
 const CLOSED: PartitionScope = { kind: 'closed' };
 
-/** Keeps on the disk what one user's guests leave there, and deletes everybody else's. */
+/** Keeps the guests' data of one user on disk, and deletes that of every other user. */
 export class BrowserPartitionStore {
   readonly #directory: string;
   readonly #log: PartitionLog;
   #scope: PartitionScope = CLOSED;
-  /** Changes of the owner, one after the other. */
-  readonly #inTurn = createQueue();
+  /** Runs changes of the owner one after another. */
+  readonly #changes = createQueue();
 
-  /** The record and the partitions lie in the directory. */
+  /** The directory contains the owner record and the folder of partitions. */
   constructor(directory: string, log: PartitionLog) {
     this.#directory = directory;
     this.#log = log;
   }
 
-  /** Once every change that has begun is done. */
+  /** Resolves after all pending changes. */
   scope(): Promise<PartitionScope> {
-    return this.#inTurn(async () => this.#scope);
+    return this.#changes(async () => this.#scope);
   }
 
-  /** The same user as before keeps their logins. Rejects when that cannot be remembered. */
+  /**
+   * Makes a user the owner, who keeps earlier logins if they are theirs. Rejects if the record
+   * cannot be written.
+   */
   adopt(identity: BrowserIdentity): Promise<PartitionScope> {
-    return this.#inTurn(async () => {
+    return this.#changes(async () => {
       if (identity.kind !== 'user') {
-        await this.#disown();
+        await this.#removeOwner();
         if (identity.kind === 'unknown-user') this.#scope = { kind: 'ephemeral' };
         return this.#scope;
       }
       this.#scope = CLOSED;
       const user = browserUserKey(identity.id);
-      const { slot } = (await this.#recordOf(user)) ?? (await this.#begin(user));
+      const { slot } = (await this.#readRecord(user)) ?? (await this.#createRecord(user));
       const prefix = ownedPrefix(user, slot);
       this.#scope = { kind: 'persistent', prefix, slot };
-      await this.#sweep(prefix);
+      await this.#deletePartitions(prefix);
       return this.#scope;
     });
   }
 
   forget(): Promise<void> {
-    return this.#inTurn(() => this.#disown());
+    return this.#changes(() => this.#removeOwner());
   }
 
   get #recordPath(): string {
     return join(this.#directory, 'sidebar-browser-partitions.json');
   }
 
-  async #recordOf(user: string): Promise<PartitionOwnerRecord | undefined> {
+  async #readRecord(user: string): Promise<PartitionOwnerRecord | undefined> {
     let text: string;
     try {
       text = await readFile(this.#recordPath, 'utf8');
@@ -97,7 +102,7 @@ export class BrowserPartitionStore {
     return record?.user === user ? record : undefined;
   }
 
-  async #begin(user: string): Promise<PartitionOwnerRecord> {
+  async #createRecord(user: string): Promise<PartitionOwnerRecord> {
     const record: PartitionOwnerRecord = {
       version: 1,
       user,
@@ -108,16 +113,19 @@ export class BrowserPartitionStore {
     return record;
   }
 
-  async #disown(): Promise<void> {
+  async #removeOwner(): Promise<void> {
     this.#scope = CLOSED;
     await rm(this.#recordPath, { force: true }).catch((error: unknown) =>
       this.#log('[browser] removing the partition owner record failed', error),
     );
-    await this.#sweep();
+    await this.#deletePartitions();
   }
 
-  /** Deletes all partitions but those of the prefix. What resists is tried again at the next change. */
-  async #sweep(kept?: string): Promise<void> {
+  /**
+   * Deletes all partitions except those with the prefix. Failed deletions are retried at the next
+   * change.
+   */
+  async #deletePartitions(kept?: string): Promise<void> {
     const folder = join(this.#directory, PARTITIONS_FOLDER);
     let names: readonly string[];
     try {
@@ -128,11 +136,11 @@ export class BrowserPartitionStore {
       }
       return;
     }
-    const doomed = names.filter(
+    const unwanted = names.filter(
       (name) => isAppPartitionName(name) && (kept === undefined || !name.startsWith(kept)),
     );
-    if (doomed.length === 0 || !(await this.#mayDeleteFrom(folder))) return;
-    for (const name of doomed) {
+    if (unwanted.length === 0 || !(await this.#isOwnFolder(folder))) return;
+    for (const name of unwanted) {
       await deleteEntry(join(folder, name)).catch((error: unknown) => {
         if (errorCode(error) === 'ENOENT') return;
         this.#log(
@@ -143,8 +151,8 @@ export class BrowserPartitionStore {
     }
   }
 
-  /** A link there would have us delete in somebody else's folder. */
-  async #mayDeleteFrom(folder: string): Promise<boolean> {
+  /** Returns false if the folder is a link, because deleting from it could destroy other files. */
+  async #isOwnFolder(folder: string): Promise<boolean> {
     try {
       const real = join(await realpath(this.#directory), PARTITIONS_FOLDER);
       if ((await lstat(folder)).isDirectory() && (await realpath(folder)) === real) return true;
@@ -159,7 +167,7 @@ export class BrowserPartitionStore {
 }
 
 async function deleteEntry(path: string): Promise<void> {
-  // Of a link this is told of the link itself.
+  // `lstat` does not follow links, so only the link is deleted.
   if ((await lstat(path)).isDirectory()) {
     await rm(path, { recursive: true, maxRetries: 4, retryDelay: 250 });
   } else await unlink(path);

@@ -4,7 +4,7 @@ import type { Guest, GuestOptions, Platform } from '../../platform/index.ts';
 import { BrowserGuests } from './browser-guests.ts';
 import { BrowserPartitionStore, type PartitionLog } from './partition-store.ts';
 
-/** Web pages beside the agent, on the disk and in the browser of this computer. */
+/** Creates the guests for the browser tabs beside the conversation. */
 export function createSidebarBrowser({
   platform: { application, partition },
   openGuest,
@@ -14,7 +14,7 @@ export function createSidebarBrowser({
   readonly openGuest: (options: GuestOptions) => Promise<Guest>;
   readonly protectedUrls: () => readonly string[];
 }): BrowserGuests {
-  // What it tells of may name the sites that people visit.
+  // Not in the app's log, because the errors can contain names of sites that the user visits.
   const log: PartitionLog = (message, ...error) => console.warn(message, ...error);
   return new BrowserGuests({
     storage: new BrowserPartitionStore(application.path('userData'), log),

@@ -6,7 +6,7 @@ import type { Guest } from '../../platform/index.ts';
 import { type WebViewState, webViewRequests } from './channels.ts';
 import { registerWebViewRequests } from './web-views.ts';
 
-test('a page that changes its title on and on is told of now and then, and at the end', async (t) => {
+test('pushes only the first and the last of many title changes', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const changed = createSignal<[]>(assert.ifError);
   const guest = { title: '', onChanged: changed.subscribe, onCrashed: () => () => {} };
@@ -16,11 +16,11 @@ test('a page that changes its title on and on is told of now and then, and at th
     { handle: ({ channel }, handler) => void handlers.set(channel, handler) },
     { attach: async () => guest as Partial<Guest> as Guest, guestIn: () => undefined },
   );
-  const told: string[] = [];
+  const pushedTitles: string[] = [];
   const page: RequestSender = {
     address: 'http://127.0.0.1/',
     push: (_push, ...[, state]: readonly unknown[]) =>
-      void told.push((state as WebViewState).title),
+      void pushedTitles.push((state as WebViewState).title),
     createFileUrl: () => '',
     onGone: () => () => {},
   };
@@ -30,5 +30,5 @@ test('a page that changes its title on and on is told of now and then, and at th
     changed.emit();
   }
   t.mock.timers.tick(1000);
-  assert.deepEqual(told, ['first', 'last']);
+  assert.deepEqual(pushedTitles, ['first', 'last']);
 });

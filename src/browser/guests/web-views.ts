@@ -6,10 +6,10 @@ import type { Bounds, Guest, GuestPosition } from '../../platform/index.ts';
 import type { BrowserGuests } from './browser-guests.ts';
 import { WEB_VIEW_COMMANDS, webViewChanged, webViewRequests } from './channels.ts';
 
-/** A page that changes its title on and on would keep the page around it from everything else. */
-const TELLING_PAUSE_MS = 100;
+/** Limits the pushes for a page that changes its title all the time. */
+const PUSH_INTERVAL_MS = 100;
 
-/** Lets the page's `<webview>` elements show, place and steer the guests of its leases. */
+/** Lets the page's `<webview>` elements show, position and navigate the guests of its leases. */
 export function registerWebViewRequests(
   requests: PageRequestRegistry,
   guests: Pick<BrowserGuests, 'attach' | 'guestIn'>,
@@ -17,10 +17,10 @@ export function registerWebViewRequests(
   requests.handle(webViewRequests.attach, async ([source, partition], sender) => {
     const lease = leaseFromBootstrapUrl(String(source)) ?? '';
     const guest = await guests.attach(sender, lease, String(partition));
-    tellChanges(guest, lease, sender);
+    pushChanges(guest, lease, sender);
   });
-  requests.handle(webViewRequests.place, ([lease, place], sender) =>
-    guestOf(sender, lease).place(parsePlace(place)),
+  requests.handle(webViewRequests.place, ([lease, position], sender) =>
+    guestOf(sender, lease).place(parsePosition(position)),
   );
   requests.handle(webViewRequests.load, ([lease, address], sender) =>
     guestOf(sender, lease).load(String(address)),
@@ -36,24 +36,24 @@ export function registerWebViewRequests(
   }
 }
 
-function tellChanges(guest: Guest, lease: string, page: RequestSender): void {
+function pushChanges(guest: Guest, lease: string, page: RequestSender): void {
   let crashed = false;
-  const tell = throttle(TELLING_PAUSE_MS, () => {
+  const pushState = throttle(PUSH_INTERVAL_MS, () => {
     const { address, title, loading } = guest;
     page.push(webViewChanged, lease, { address, title, loading, crashed });
   });
   guest.onChanged(() => {
     crashed &&= !guest.loading;
-    tell();
+    pushState();
   });
   guest.onCrashed(() => {
     crashed = true;
-    tell();
+    pushState();
   });
 }
 
-/** Without a place the guest stays as it is, unseen. */
-function parsePlace(value: unknown): GuestPosition | undefined {
+/** Returns undefined for anything else than a position, which hides the guest. */
+function parsePosition(value: unknown): GuestPosition | undefined {
   if (!isRecord(value)) return undefined;
   const bounds = parseBounds(value.bounds);
   const { seen, untouched } = value;

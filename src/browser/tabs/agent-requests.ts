@@ -6,16 +6,16 @@ import type {
 } from '../../page-automation/index.ts';
 import { badRequest, isSessionId, isWorkspaceKey } from '../../page-automation/index.ts';
 
-/** One thing that the agent wants done in its tab. */
+/** An action that the agent requests in its tab. */
 export interface AgentBrowserRequest {
   readonly sessionId: string;
-  /** "cwd:" and the workspace's folder, or "session:" and the session's id. */
+  /** "cwd:" followed by the workspace's folder, or "session:" followed by the session's ID. */
   readonly workspaceKey: string;
   readonly action: string;
   readonly args: ActionArguments;
 }
 
-/** What happens to the harness's browser plugin and its sessions. */
+/** Reported by the harness when its browser plugin or a session starts or ends. */
 export type AgentBrowserLifecycleEvent =
   | { readonly event: 'provider-started' | 'provider-stopped' }
   | { readonly event: 'session-ended'; readonly sessionId: string }
@@ -24,13 +24,13 @@ export type AgentBrowserLifecycleEvent =
 const MAX_HOST_LENGTH = 253;
 const MAX_LEGACY_SITES = 2000;
 
-type Body = Readonly<Record<string, unknown>>;
+type RequestBody = Readonly<Record<string, unknown>>;
 
 export function parseAgentBrowserRequest(value: unknown): AgentBrowserRequest {
-  const body = bodyOf(value);
-  const sessionId = sessionIdOf(body);
+  const body = parseBody(value);
+  const sessionId = parseSessionId(body);
   const { workspaceKey, args = {} } = body;
-  if (!isWorkspaceKey(workspaceKey) || !isWorkspaceOf(sessionId, workspaceKey)) {
+  if (!isWorkspaceKey(workspaceKey) || !isWorkspaceKeyOf(sessionId, workspaceKey)) {
     throw badRequest('workspaceKey must be cwd:<workspace path> or session:<this session id>');
   }
   const action = nonEmptyText(body.action);
@@ -40,16 +40,16 @@ export function parseAgentBrowserRequest(value: unknown): AgentBrowserRequest {
 }
 
 export function parseAgentBrowserLifecycle(value: unknown): AgentBrowserLifecycleEvent {
-  const body = bodyOf(value);
+  const body = parseBody(value);
   const { event, turn } = body;
   switch (event) {
     case 'provider-started':
     case 'provider-stopped':
       return { event };
     case 'session-ended':
-      return { event, sessionId: sessionIdOf(body) };
+      return { event, sessionId: parseSessionId(body) };
     case 'turn-ended': {
-      const sessionId = sessionIdOf(body);
+      const sessionId = parseSessionId(body);
       if (turn === undefined) return { event, sessionId };
       if (!Number.isSafeInteger(turn) || Number(turn) < 0) {
         throw badRequest('turn must be a whole number');
@@ -62,11 +62,11 @@ export function parseAgentBrowserLifecycle(value: unknown): AgentBrowserLifecycl
 }
 
 export function parseAgentSiteRulesRequest(value: unknown): AgentSiteRulesRequest {
-  const body = bodyOf(value);
+  const body = parseBody(value);
   const { op, host, sites } = body;
   if (op === 'trust') {
     if (!isHost(host)) throw badRequest('host is required');
-    return { op, host, sessionId: sessionIdOf(body) };
+    return { op, host, sessionId: parseSessionId(body) };
   }
   if (op !== 'import-legacy') throw badRequest('unknown website rules operation');
   if (!Array.isArray(sites) || sites.length > MAX_LEGACY_SITES) {
@@ -81,17 +81,17 @@ function parseLegacySite(value: unknown): LegacyTrustedSite {
   throw badRequest('each site needs a host and trustedAt');
 }
 
-function bodyOf(value: unknown): Body {
+function parseBody(value: unknown): RequestBody {
   if (isRecord(value)) return value;
   throw badRequest('the request body must be a JSON object');
 }
 
-function sessionIdOf({ sessionId }: Body): string {
+function parseSessionId({ sessionId }: RequestBody): string {
   if (isSessionId(sessionId)) return sessionId;
   throw badRequest('sessionId is required');
 }
 
-function isWorkspaceOf(sessionId: string, key: string): boolean {
+function isWorkspaceKeyOf(sessionId: string, key: string): boolean {
   return key === `session:${sessionId}` || /^cwd:./s.test(key);
 }
 

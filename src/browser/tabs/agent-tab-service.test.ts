@@ -11,7 +11,7 @@ import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-servic
 import type { AgentTabOpen } from './channels.ts';
 import { createAgentWindowNotice } from './desktop-agent-tabs.ts';
 
-/** A document of the agent's page, which shows a web view for every tab unless it is slow. */
+/** Creates a fake document of the agent's page, which calls `attach` for each tab to open. */
 function hostingDocument(attach: (tab: AgentTabOpen) => void) {
   const gone = createSignal<[]>(assert.ifError);
   const pushed: unknown[] = [];
@@ -28,7 +28,10 @@ function hostingDocument(attach: (tab: AgentTabOpen) => void) {
   return { document, pushed, leave: gone.emit };
 }
 
-/** A tab's page: it shows whatever it is sent to, and stands still at "http://slow.test/". */
+/**
+ * Creates a fake guest. It loads every address at once, except "http://slow.test/", which never
+ * loads.
+ */
 function scriptedGuest() {
   const [closed, crashed, changed, navigated] = Array.from({ length: 4 }, () =>
     createSignal<[]>(assert.ifError),
@@ -56,7 +59,7 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
-    setDriven: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'person'),
+    setDriven: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'user'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
     onBlockedAction: () => () => {},
@@ -68,18 +71,18 @@ function scriptedGuest() {
   return { guest: guest as unknown as Guest, loads, drivers, crash: crashed.emit };
 }
 
-interface Setting {
+interface StartOptions {
   readonly rules?: Readonly<Record<string, SiteTier>>;
   readonly options?: Partial<AgentTabServiceOptions>;
-  /** Shows no web view. */
-  readonly isBlind?: boolean;
+  /** True if the document never shows a web view. */
+  readonly showsNoTabs?: boolean;
 }
 
-function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
+function start({ rules = {}, options = {}, showsNoTabs = false }: StartOptions = {}) {
   const tabs = new Map<string, ReturnType<typeof scriptedGuest>>();
   const hooks = new Map<string, AgentLeaseHooks | undefined>();
   const bound = new Map<string, PromiseWithResolvers<Guest>>();
-  const lines: string[] = [];
+  const logLines: string[] = [];
   const siteRules = Object.entries(rules).map(
     ([pattern, tier]): SiteRule => ({
       pattern,
@@ -120,13 +123,13 @@ function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
     },
     siteRules: { decide: async (host, access) => decideSiteAccess(siteRules, host, access) },
     protectedUrls: () => [],
-    log: (line) => void lines.push(line),
+    log: (line) => void logLines.push(line),
     cdpTransport: () => cdp,
     limits: { attachTimeoutMs: 40, settleMs: 0 },
     ...options,
   });
   const page = hostingDocument(({ lease }) => {
-    if (isBlind) return;
+    if (showsNoTabs) return;
     const tab = scriptedGuest();
     tabs.set(lease, tab);
     bound.get(lease)?.resolve(tab.guest);
@@ -136,8 +139,8 @@ function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
     assert.ok(lease !== undefined && tab);
     return { ...tab, lease, hooks: hooks.get(lease) };
   };
-  /** The result, or the failure's code, else its text. */
-  async function ask(
+  /** Returns the result, or the code or message of the error. */
+  async function run(
     action: string,
     args: Readonly<Record<string, unknown>> = {},
     {
@@ -150,11 +153,11 @@ function start({ rules = {}, options = {}, isBlind = false }: Setting = {}) {
       .handle({ sessionId, workspaceKey, action, args }, signal)
       .catch((error) => error.code ?? error.message);
   }
-  const open = (url = 'http://shop.test/', whose = {}) => ask('navigate', { url }, whose);
-  return { service, page, ask, open, latest, lines, tabs, fileDialogs };
+  const open = (url = 'http://shop.test/', session = {}) => run('navigate', { url }, session);
+  return { service, page, run, open, latest, logLines, tabs, fileDialogs };
 }
 
-test('three sessions have tabs at once, and a place comes free with an end', async () => {
+test('limits the number of sessions with a tab', async () => {
   const { service, page, open } = start();
   assert.equal(await open(), 'unavailable');
   service.attachHost(page.document);
@@ -175,8 +178,8 @@ test('three sessions have tabs at once, and a place comes free with an end', asy
   assert.equal(service.tabCount(), 0);
 });
 
-test('what became of a lost tab is told once, and then there is a new one', async () => {
-  const { service, page, open, ask, latest } = start();
+test('reports a lost tab once, then opens a new one', async () => {
+  const { service, page, open, run, latest } = start();
   service.attachHost(page.document);
   const losses: readonly (() => unknown)[] = [
     () => latest().crash(),
@@ -190,66 +193,66 @@ test('what became of a lost tab is told once, and then there is a new one', asyn
   for (const lose of losses) {
     assert.deepEqual(await open(), { url: 'http://shop.test/', title: '' });
     await lose();
-    assert.equal(await ask('wait_for', { time: 0 }), 'tab-crashed', String(lose));
+    assert.equal(await run('wait_for', { time: 0 }), 'tab-crashed', String(lose));
   }
   await open();
   assert.equal(await open('http://shop.test/', { workspaceKey: 'cwd:/play' }), 'tab-crashed');
   await open('http://shop.test/', { workspaceKey: 'cwd:/play' });
   assert.match(latest().lease, /^cwd:\/play/);
 
-  // The request that was under way has told it.
+  // The pending request has reported the loss, so the next one does not.
   const slow = open('http://slow.test/', { workspaceKey: 'cwd:/play' });
   await eventually(() => latest().loads.includes('http://slow.test/'));
   latest().crash();
   assert.equal(await slow, 'tab-crashed');
   assert.notEqual(await open(), 'tab-crashed');
 
-  // Unless nobody has heard it.
+  // If the pending request was cancelled, the next one reports the loss.
   const leaving = new AbortController();
   const unheard = open('http://slow.test/', { signal: leaving.signal });
   await eventually(() => latest().loads.includes('http://slow.test/'));
-  leaving.abort(new Error('The person left.'));
+  leaving.abort(new Error('The user left.'));
   latest().crash();
   await unheard;
   assert.equal(await open(), 'tab-crashed');
 });
 
-test('a tab that nobody shows in time leaves nothing behind', async () => {
-  const { service, page, open } = start({ isBlind: true });
+test('gives up a tab that the document does not show in time', async () => {
+  const { service, page, open } = start({ showsNoTabs: true });
   service.attachHost(page.document);
   assert.equal(await open(), 'unavailable');
   assert.deepEqual([page.pushed, service.tabCount()], [['open', 'close'], 0]);
 });
 
-test('the requests of a session run one after the other, unless they are cancelled', async () => {
-  const { service, page, open, ask, latest } = start();
+test('runs the requests of a session one after another, except cancelled ones', async () => {
+  const { service, page, open, run, latest } = start();
   service.attachHost(page.document);
   const cancelling = new AbortController();
   const first = open('http://nowhere/');
   const second = open('http://cancelled.test/', { signal: cancelling.signal });
-  const third = ask('unknown');
+  const third = run('unknown');
   const fourth = open('http://shop.test/');
-  cancelling.abort(new Error('The person left.'));
+  cancelling.abort(new Error('The user left.'));
   assert.equal(await third, 'bad-request');
-  assert.equal(await second, 'The person left.');
+  assert.equal(await second, 'The user left.');
   await Promise.all([first, fourth]);
   assert.deepEqual(latest().loads, ['http://nowhere/', 'http://shop.test/']);
-  assert.equal(await ask('toString'), 'bad-request');
+  assert.equal(await run('toString'), 'bad-request');
 });
 
-test('an address is refused by the app, by the person, and where a page leads to one', async () => {
-  const { service, page, open, ask, latest } = start({
+test("refuses addresses by the app's rules and the user's rules, also after a redirect", async () => {
+  const { service, page, open, run, latest } = start({
     rules: { 'blocked.test': 'block', 'read.test': 'read' },
   });
   service.attachHost(page.document);
-  assert.equal(await ask('handoff', { reason: 'login' }), 'bad-request');
+  assert.equal(await run('handoff', { reason: 'login' }), 'bad-request');
   assert.equal(await open('http://localhost:1/'), 'blocked-url');
   assert.equal(await open('http://blocked.test/'), 'site-blocked');
   for (const address of ['', 'shop.test/form', 'shop.test:8080/form']) {
     assert.equal(await open(address), 'bad-request', address);
   }
   assert.deepEqual(latest().loads, []);
-  assert.deepEqual(await ask('wait_for', { time: 0 }), { url: 'about:blank', title: '' });
+  assert.deepEqual(await run('wait_for', { time: 0 }), { url: 'about:blank', title: '' });
 
   const { guest, hooks } = latest();
   guest.load = async () => {
@@ -261,29 +264,29 @@ test('an address is refused by the app, by the person, and where a page leads to
     Object.assign(guest, { address: 'http://blocked.test/' });
   };
   assert.equal(await open('http://moves.test/'), 'site-blocked');
-  assert.equal(await ask('wait_for', { time: 0 }), 'site-blocked');
+  assert.equal(await run('wait_for', { time: 0 }), 'site-blocked');
   Object.assign(guest, { address: 'http://read.test/' });
-  assert.deepEqual(await ask('wait_for', { time: 0 }), { url: 'http://read.test/', title: '' });
-  assert.equal(await ask('click', { ref: 'e1' }), 'site-read-only');
+  assert.deepEqual(await run('wait_for', { time: 0 }), { url: 'http://read.test/', title: '' });
+  assert.equal(await run('click', { ref: 'e1' }), 'site-read-only');
   Object.assign(guest, { address: 'http://moved.test/' });
   const risky = { ref: 'e1', values: ['a'], highRisk: true };
-  assert.equal(await ask('select_option', risky), 'confirmation-required');
+  assert.equal(await run('select_option', risky), 'confirmation-required');
   const agreed = { ...risky, expectHost: 'shop.test' };
-  assert.equal(await ask('select_option', agreed), 'stale-ref', 'told first that the page moved');
+  assert.equal(await run('select_option', agreed), 'stale-ref', 'told first that the page moved');
   guest.load = async () => {
     throw Object.assign(new Error(), { code: 'ERR_NAME_NOT_RESOLVED' });
   };
   assert.equal(await open('http://moves.test/'), 'navigation-failed');
 });
 
-test('while the person has the tab the agent waits, and goes on where they leave it', async (t: TestContext) => {
-  const notices: unknown[] = [];
+test('lets the agent wait while the user has the tab, then continue on their page', async (t: TestContext) => {
+  const notifications: unknown[] = [];
   let focused = true;
-  const { service, page, open, ask, latest, lines, fileDialogs } = start({
+  const { service, page, open, run, latest, logLines, fileDialogs } = start({
     options: {
       windowFocused: () => focused,
       notifyHandoff(handoff) {
-        notices.push(handoff);
+        notifications.push(handoff);
         throw new Error('No notice can be shown.');
       },
     },
@@ -300,8 +303,8 @@ test('while the person has the tab the agent waits, and goes on where they leave
     [true, true],
   );
   const cancelling = new AbortController();
-  const cancelled = ask('wait_for', { time: 0 }, { signal: cancelling.signal });
-  const waiting = ask('wait_for', { time: 0 });
+  const cancelled = run('wait_for', { time: 0 }, { signal: cancelling.signal });
+  const waiting = run('wait_for', { time: 0 });
   setImmediate(() => cancelling.abort());
   assert.equal(await cancelled, 'handoff-cancelled');
   Object.assign(guest, { address: 'http://shop.test/paid' });
@@ -312,46 +315,46 @@ test('while the person has the tab the agent waits, and goes on where they leave
     { lease, holder: 'agent' },
   ]);
   assert.deepEqual(fileDialogs, ['none', 'shown', 'none']);
-  assert.deepEqual(latest().drivers, ['agent', 'person', 'agent']);
+  assert.deepEqual(latest().drivers, ['agent', 'user', 'agent']);
 
-  await t.test('also when the agent itself asks for a person', async () => {
+  await t.test('asks the user for a handoff', async () => {
     page.pushed.length = 0;
     focused = false;
-    assert.equal(await ask('handoff', { reason: 'payment' }), 'bad-request');
+    assert.equal(await run('handoff', { reason: 'payment' }), 'bad-request');
     const details = `  ${'x'.repeat(400)}`;
-    const handedOver = ask('handoff', { reason: 'captcha', details });
+    const handedOver = run('handoff', { reason: 'captcha', details });
     await eventually(() => page.pushed.length === 1);
     const handoff = { reason: 'captcha', details: 'x'.repeat(300) };
     assert.deepEqual(page.pushed, [{ lease, holder: 'user', handoff }]);
-    assert.deepEqual(notices, [{ sessionId: 's1', reason: 'captcha' }]);
+    assert.deepEqual(notifications, [{ sessionId: 's1', reason: 'captcha' }]);
     service.giveBack(document, lease);
     assert.deepEqual(await handedOver, { url: 'http://shop.test/paid', title: '' });
-    assert.match(lines.join('\n'), /handed the agent tab back; session=s1 reason=captcha/);
+    assert.match(logLines.join('\n'), /handed the agent tab back; session=s1 reason=captcha/);
   });
 
-  await t.test('and a cancelled wish leaves the tab to whoever had it', async () => {
+  await t.test('returns the tab to its previous holder when a handoff is cancelled', async () => {
     for (const holder of ['agent', 'user']) {
       if (holder === 'user') service.takeOver(document, lease);
       const signal = AbortSignal.timeout(20);
-      assert.equal(await ask('handoff', { reason: 'login' }, { signal }), 'handoff-cancelled');
+      assert.equal(await run('handoff', { reason: 'login' }, { signal }), 'handoff-cancelled');
       assert.deepEqual(page.pushed.at(-1), { lease, holder });
     }
-    const waiting = ask('wait_for', { time: 0 });
+    const waiting = run('wait_for', { time: 0 });
     setImmediate(() => void service.closeSession('s1'));
     assert.equal(await waiting, 'tab-crashed');
   });
 });
 
-test('a person is asked for a hidden window once in a while, as soon as they can be', () => {
+test('repeats the notification about a hidden window only after a while', () => {
   const answers = [false, true, true];
   let time = 0;
-  const ask = createAgentWindowNotice(
+  const run = createAgentWindowNotice(
     () => answers.shift() ?? false,
     () => time,
   );
   const leftAt = [0, 1, 30_000, 30_001].map((now) => {
     time = now;
-    ask();
+    run();
     return answers.length;
   });
   assert.deepEqual(leftAt, [2, 1, 1, 0]);

@@ -31,7 +31,7 @@ import {
   isTabGone,
   pageLost,
 } from './agent-tab.ts';
-import { noteBlockedActions } from './blocked-actions.ts';
+import { collectBlockedActions } from './blocked-actions.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 import { createHighRiskGate, type HighRiskGate } from './high-risk-gate.ts';
 import { createHostingDocument, type HostingDocument } from './hosting-document.ts';
@@ -44,14 +44,14 @@ import { createWebviewCdpTransport } from './webview-transport.ts';
 export interface AgentTabServiceOptions {
   readonly guests: Pick<BrowserGuests, 'acquire' | 'guestOf' | 'release'>;
   readonly clipboards: Pick<AgentClipboards, 'of'>;
-  /** Absent: every site counts as unlisted. */
+  /** Without rules, every site is unlisted. */
   readonly siteRules?: Pick<SiteRuleStore, 'decide'>;
-  /** Absent: the settings that everybody begins with. */
+  /** Without settings, the defaults apply. */
   readonly highRisk?: Pick<HighRiskSettingsStore, 'get'>;
   /** The addresses of the app's own services. */
   readonly protectedUrls: () => readonly string[];
   readonly log: AgentBrowserLog;
-  /** Whether the main window draws nothing. */
+  /** Returns true if the main window is minimized or hidden, so that its pages do not render. */
   readonly windowHidden?: () => boolean;
   /** Returns whether the user works in the main window. */
   readonly windowFocused?: () => boolean;
@@ -61,36 +61,40 @@ export interface AgentTabServiceOptions {
     readonly reason: AgentHandoffReason;
   }) => void;
   readonly cdpTransport?: (guest: Guest) => CdpTransport;
-  readonly limits?: Partial<typeof LIMITS>;
+  readonly limits?: Partial<typeof DEFAULT_LIMITS>;
 }
 
-const LIMITS = {
-  /** Sessions with a tab at the same time. */
+const DEFAULT_LIMITS = {
+  /** Number of sessions that can have a tab at the same time. */
   maxTabs: 3,
-  /** From an input until the page is looked at again. */
+  /** Time between an input and the next look at the page. */
   settleMs: 300,
   snapshotMaxChars: 60_000,
   tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
   navigationTimeoutMs: 45_000,
   commandTimeoutMs: 15_000,
-  /** For a document that shows tabs, and for a tab in it. */
+  /** Timeout for the document that shows tabs, and for a new tab in it. */
   attachTimeoutMs: 10_000,
 };
 
-/** What the service knows of an agent session. */
-interface SessionSlot {
+/** State of one agent session. */
+interface SessionState {
   tab: AgentTab | undefined;
-  /** What the session asks for. */
-  readonly inTurn: Queue;
-  /** Its tab has gone, and the session has not been told yet. */
+  /** Runs the session's requests one after another. */
+  readonly requests: Queue;
+  /** True if the tab was lost and the agent does not know it yet. */
   pageLost: boolean;
-  /** Moves on whenever the session's tab is closed, so that one which is still opening is too. */
+  /**
+   * Increases when the session's tab is closed, so that a tab which is still opening is closed,
+   * too.
+   */
   generation: number;
 }
 
 /**
- * Gives each agent session a tab in the agent's page, and does there what the session asks for, one
- * thing after the other. The person can take a tab over at any time; the agent then waits.
+ * Gives each agent session a tab in the agent's page and runs the session's requests there, one
+ * after another. The user can take over a tab at any time. The agent then waits until the user
+ * hands it back.
  */
 export class AgentTabService {
   readonly #openingOptions: TabOpeningOptions;
@@ -99,13 +103,13 @@ export class AgentTabService {
   readonly #confirmations = new HighRiskConfirmations();
   readonly #gate: HighRiskGate;
   readonly #host: AgentTabHost;
-  readonly #hosting: HostingDocument;
-  readonly #slots = new Map<string, SessionSlot>();
-  /** Tabs that are not there yet, but have their place. */
-  #opening = 0;
+  readonly #hostingDocument: HostingDocument;
+  readonly #sessions = new Map<string, SessionState>();
+  /** Number of tabs that are still opening. They count for the limit, too. */
+  #openingTabs = 0;
 
   constructor(options: AgentTabServiceOptions) {
-    const limits = { ...LIMITS, ...options.limits };
+    const limits = { ...DEFAULT_LIMITS, ...options.limits };
     const { siteRules, highRisk, log } = options;
     this.#maxTabs = limits.maxTabs;
     this.#log = log;
@@ -127,23 +131,27 @@ export class AgentTabService {
       notify: options.notifyHandoff ?? (() => {}),
       log,
     });
-    this.#hosting = createHostingDocument({
+    this.#hostingDocument = createHostingDocument({
       timeoutMs: limits.attachTimeoutMs,
       onTimeout: noWindowError,
       onGone: (document) => {
-        for (const slot of this.#slots.values()) {
-          if (slot.tab?.owner === document) this.#lose(slot, slot.tab, 'app window reloaded');
+        for (const session of this.#sessions.values()) {
+          if (session.tab?.owner === document)
+            this.#handleLoss(session, session.tab, 'app window reloaded');
         }
       },
     });
   }
 
-  /** Rejects with an `AgentBrowserError`, which is written for the agent, or with a mere failure. */
+  /**
+   * Runs one action for the agent. Rejects with an `AgentBrowserError`, whose message is for the
+   * agent, or with any other error.
+   */
   async handle(request: AgentBrowserRequest, signal: AbortSignal): Promise<object> {
     const action = ACTIONS.get(request.action);
     if (!action) throw badRequest(`unknown browser action "${request.action}"`);
-    const slot = this.#slotOf(request.sessionId);
-    return slot.inTurn(() => this.#run(slot, request, action, signal));
+    const session = this.#sessionOf(request.sessionId);
+    return session.requests(() => this.#runAction(session, request, action, signal));
   }
 
   async lifecycle(event: AgentBrowserLifecycleEvent): Promise<void> {
@@ -152,29 +160,31 @@ export class AgentTabService {
     else if (event.event === 'provider-stopped') await this.closeAll('plugin switched off');
   }
 
-  async closeSession(sessionId: string, why = 'session ended'): Promise<void> {
+  async closeSession(sessionId: string, cause = 'session ended'): Promise<void> {
     this.#confirmations.forget(sessionId);
-    const slot = this.#slots.get(sessionId);
-    if (slot) await this.#closeSlot(slot, why);
+    const session = this.#sessions.get(sessionId);
+    if (session) await this.#closeTabOf(session, cause);
   }
 
-  async closeAll(why = 'shutdown'): Promise<void> {
-    await Promise.all([...this.#slots.values()].map((slot) => this.#closeSlot(slot, why)));
+  async closeAll(cause = 'shutdown'): Promise<void> {
+    await Promise.all(
+      [...this.#sessions.values()].map((session) => this.#closeTabOf(session, cause)),
+    );
   }
 
-  /** The sessions end with the harness that had them. */
+  /** Call when the harness has changed its phase. All sessions end when it stops. */
   async harnessChanged(phase: HarnessSnapshot['phase']): Promise<void> {
     if (phase !== 'ready') await this.closeAll('harness stopped');
   }
 
-  /** The document can show tabs from now on. */
+  /** Call when a document of the agent's page can show tabs. */
   attachHost(document: RequestSender): void {
-    this.#hosting.attach(document);
+    this.#hostingDocument.attach(document);
   }
 
-  /** The person wants the tab. False when the document does not show it. */
+  /** Gives the tab to the user. Returns false if the document does not show that tab. */
   takeOver(document: RequestSender, lease: string): boolean {
-    const tab = this.#hostedTab(document, lease);
+    const tab = this.#findTab(document, lease);
     if (!tab) return false;
     if (tab.holder === 'user') return true;
     tab.holder = 'user';
@@ -184,9 +194,12 @@ export class AgentTabService {
     return true;
   }
 
-  /** The agent goes on with the page as the person leaves it. */
+  /**
+   * Gives the tab back to the agent, which continues. Returns false if the document does not show
+   * that tab.
+   */
   giveBack(document: RequestSender, lease: string): boolean {
-    const tab = this.#hostedTab(document, lease);
+    const tab = this.#findTab(document, lease);
     if (!tab) return false;
     if (tab.holder === 'agent') return true;
     const reason = tab.handoff ? ` reason=${tab.handoff.reason}` : '';
@@ -199,24 +212,24 @@ export class AgentTabService {
   }
 
   tabCount(): number {
-    return [...this.#slots.values()].filter(({ tab }) => tab && !tab.lost).length;
+    return [...this.#sessions.values()].filter(({ tab }) => tab && !tab.lost).length;
   }
 
-  #slotOf(sessionId: string): SessionSlot {
-    const known = this.#slots.get(sessionId);
+  #sessionOf(sessionId: string): SessionState {
+    const known = this.#sessions.get(sessionId);
     if (known) return known;
-    const slot = { tab: undefined, inTurn: createQueue(), pageLost: false, generation: 0 };
-    this.#slots.set(sessionId, slot);
-    return slot;
+    const session = { tab: undefined, requests: createQueue(), pageLost: false, generation: 0 };
+    this.#sessions.set(sessionId, session);
+    return session;
   }
 
-  #hostedTab(document: RequestSender, lease: string): AgentTab | undefined {
-    const tabs = [...this.#slots.values()].map(({ tab }) => tab);
+  #findTab(document: RequestSender, lease: string): AgentTab | undefined {
+    const tabs = [...this.#sessions.values()].map(({ tab }) => tab);
     return tabs.find((tab) => tab?.lease === lease && tab.owner === document && !isTabGone(tab));
   }
 
-  async #run(
-    slot: SessionSlot,
+  async #runAction(
+    session: SessionState,
     request: AgentBrowserRequest,
     action: AgentTabAction,
     signal: AbortSignal,
@@ -225,27 +238,27 @@ export class AgentTabService {
     const { sessionId, action: name, args } = request;
     let tab: AgentTab | undefined;
     try {
-      if (name === 'handoff' && !slot.tab && !slot.pageLost) {
+      if (name === 'handoff' && !session.tab && !session.pageLost) {
         throw badRequest(
           'There is no page to hand over yet. Open the page that needs the user with browser_navigate first, then call browser_request_handoff.',
         );
       }
-      tab = await this.#tabFor(slot, request, signal);
+      tab = await this.#findOrOpenTab(session, request, signal);
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
       if (name === 'navigate') return await action({ host: this.#host, tab, signal }, args);
 
       const address = isTabGone(tab) ? '' : tab.guest.address;
       const site = await this.#host.assertSite(tab, address, siteAccessOf(name));
-      let judged: WriteTarget | undefined;
+      let checkedTarget: WriteTarget | undefined;
       if (isWriteAction(name)) {
         checkHost(tab, args);
-        const write = { tab, action: name, values: args, host: site.host };
-        judged = await this.#gate.assertConfirmed(this.#host, write, signal);
+        const write = { tab, action: name, args, host: site.host };
+        checkedTarget = await this.#gate.assertConfirmed(this.#host, write, signal);
       }
-      const result = await action({ host: this.#host, tab, signal }, args, judged);
+      const result = await action({ host: this.#host, tab, signal }, args, checkedTarget);
       return name === 'describe' ? { ...result, site: siteView(site) } : result;
     } catch (error) {
-      const failure = tab?.lost ? this.#tellLoss(slot, tab, signal) : error;
+      const failure = tab?.lost ? this.#reportLoss(session, tab, signal) : error;
       if (failure instanceof AgentBrowserError) {
         this.#log(`${name} failed; session=${sessionId} code=${failure.code}`);
       }
@@ -253,103 +266,109 @@ export class AgentTabService {
     }
   }
 
-  /** The session's tab, or a new one. What was lost is told once before that. */
-  async #tabFor(
-    slot: SessionSlot,
+  /**
+   * Returns the session's tab, or opens one. Rejects once after a loss, so that the agent learns
+   * about it.
+   */
+  async #findOrOpenTab(
+    session: SessionState,
     request: AgentBrowserRequest,
     signal: AbortSignal,
   ): Promise<AgentTab> {
     const { sessionId, workspaceKey } = request;
-    if (slot.pageLost) {
-      slot.pageLost = false;
+    if (session.pageLost) {
+      session.pageLost = false;
       throw pageLost();
     }
-    if (slot.tab) {
-      const { tab } = slot;
+    if (session.tab) {
+      const { tab } = session;
       if (!isTabGone(tab) && tab.workspaceKey === workspaceKey) return tab;
-      slot.tab = undefined;
-      void this.#close(tab, isTabGone(tab) ? 'page state lost' : 'workspace changed');
+      session.tab = undefined;
+      void this.#closeTab(tab, isTabGone(tab) ? 'page state lost' : 'workspace changed');
       throw pageLost();
     }
-    if (this.tabCount() + this.#opening >= this.#maxTabs) {
+    if (this.tabCount() + this.#openingTabs >= this.#maxTabs) {
       this.#log(`agent tab limit reached; session=${sessionId} limit=${this.#maxTabs}`);
       throw new AgentBrowserError(
         'tab-limit',
         `${BRAND_SHORT_NAME} lets at most ${this.#maxTabs} sessions use the agent browser at the same time, and that many are using it now. Do not retry right away: continue without the browser, or tell the user to finish or close another session that is using it, then try again.`,
       );
     }
-    const { generation } = slot;
-    this.#opening += 1;
+    const { generation } = session;
+    this.#openingTabs += 1;
     let tab: AgentTab;
     try {
-      const document = await this.#hosting.wait(signal);
+      const document = await this.#hostingDocument.wait(signal);
       tab = await openTab(request, document, signal, this.#openingOptions);
-      this.#watch(slot, tab);
-      await this.#attach(tab);
+      this.#watchTab(session, tab);
+      await this.#attachDebugger(tab);
     } finally {
-      this.#opening -= 1;
+      this.#openingTabs -= 1;
     }
-    if (slot.generation !== generation || isTabGone(tab)) {
-      void this.#close(tab, 'closed while opening');
+    if (session.generation !== generation || isTabGone(tab)) {
+      void this.#closeTab(tab, 'closed while opening');
       throw pageLost();
     }
-    slot.tab = tab;
+    session.tab = tab;
     return tab;
   }
 
-  #watch(slot: SessionSlot, tab: AgentTab): void {
+  #watchTab(session: SessionState, tab: AgentTab): void {
     const { guest } = tab;
-    guest.onClosed(() => this.#lose(slot, tab, 'closed'));
-    guest.onCrashed(() => this.#lose(slot, tab, 'renderer gone'));
-    noteBlockedActions(tab);
+    guest.onClosed(() => this.#handleLoss(session, tab, 'closed'));
+    guest.onCrashed(() => this.#handleLoss(session, tab, 'renderer gone'));
+    collectBlockedActions(tab);
     guest.onNavigated(() => {
       tab.refs = new Map();
     });
   }
 
-  /** Each command tries it again. */
-  async #attach(tab: AgentTab): Promise<void> {
+  /** Attaches the debugger. After a failure, the next command tries it again. */
+  async #attachDebugger(tab: AgentTab): Promise<void> {
     await attach(tab).catch((error: unknown) => {
       this.#log('debugger attach on a new agent tab failed', errorClassOf(error));
     });
   }
 
-  /** The page went away by itself. */
-  #lose(slot: SessionSlot, tab: AgentTab, why: string): void {
+  /** Call when the page was closed or has crashed. */
+  #handleLoss(session: SessionState, tab: AgentTab, cause: string): void {
     if (tab.lost) return;
     tab.lost = true;
-    this.#log(`agent tab lost; session=${tab.sessionId} cause=${why}`);
-    if (slot.tab === tab) {
-      slot.tab = undefined;
-      slot.pageLost = true;
+    this.#log(`agent tab lost; session=${tab.sessionId} cause=${cause}`);
+    if (session.tab === tab) {
+      session.tab = undefined;
+      session.pageLost = true;
     }
-    void this.#close(tab, why);
+    void this.#closeTab(tab, cause);
   }
 
-  /** The answer to the request that was under way tells it, so the next one need not; unless nobody hears it. */
-  #tellLoss(slot: SessionSlot, tab: AgentTab, { aborted }: AbortSignal): AgentBrowserError {
-    if (slot.tab === tab) slot.tab = undefined;
-    if (!slot.tab && !aborted) slot.pageLost = false;
-    void this.#close(tab, 'page state lost');
+  /**
+   * Returns the error that tells the agent about the loss. The next request does not report it
+   * again, unless this one was cancelled and nobody receives the error.
+   */
+  #reportLoss(session: SessionState, tab: AgentTab, { aborted }: AbortSignal): AgentBrowserError {
+    if (session.tab === tab) session.tab = undefined;
+    if (!session.tab && !aborted) session.pageLost = false;
+    void this.#closeTab(tab, 'page state lost');
     return pageLost();
   }
 
-  async #closeSlot(slot: SessionSlot, why: string): Promise<void> {
-    slot.generation += 1;
-    const { tab } = slot;
+  async #closeTabOf(session: SessionState, cause: string): Promise<void> {
+    session.generation += 1;
+    const { tab } = session;
     if (!tab) return;
-    slot.tab = undefined;
-    slot.pageLost = true;
-    await this.#close(tab, why);
+    session.tab = undefined;
+    session.pageLost = true;
+    await this.#closeTab(tab, cause);
   }
 
-  async #close(tab: AgentTab, why: string): Promise<void> {
-    // Before its guest goes, so that this end is not taken for a loss.
+  async #closeTab(tab: AgentTab, cause: string): Promise<void> {
+    // Set before the guest closes, so that `#handleLoss` ignores it.
     tab.lost = true;
     if (tab.closed) return;
     tab.closed = true;
     const { sessionId, owner, lease, cdp, target } = tab;
-    this.#log(`agent tab closed; session=${sessionId} cause=${why}`);
+    this.#log(`agent tab closed; session=${sessionId} cause=${cause}`);
     tab.waiters.wake();
     const report = (failure: string) => (error: unknown) => this.#log(failure, errorClassOf(error));
     await cdp.detach(target).catch(report('debugger detach failed'));

@@ -17,40 +17,40 @@ import { AgentBrowserError } from '../../page-automation/index.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
 import type { TabHolder } from './channels.ts';
 
-/** The one tab of an agent session. */
+/** The tab of an agent session. Each session has one at most. */
 export interface AgentTab extends GuestTab, AutomatedPage {
   readonly lease: string;
-  /** The agent's own, in this conversation. */
+  /** The agent's clipboard in this conversation. */
   readonly clipboard: SeparateClipboard;
-  /** The document that shows it. */
+  /** The document that shows the tab. */
   readonly owner: RequestSender;
-  /** What the page held is gone, and nothing may be done there any more. */
+  /** True if the page is gone. No action can use this tab any more. */
   lost: boolean;
-  /** Its end has begun, which happens once. */
+  /** True once closing has begun. */
   closed: boolean;
   holder: TabHolder;
   handoff: AgentHandoff | undefined;
-  /** What the agent is told with the next result. */
+  /** Notes for the agent, which the next result includes. */
   readonly notes: string[];
-  /** Of whoever waits for the holder to change. */
+  /** Requests that wait until the agent has the tab again. */
   readonly waiters: Waiters;
 }
 
-/** What the actions of the built-in browser alone are given. */
+/** The built-in browser, as seen by `navigate` and `handoff`. */
 export interface AgentTabHost extends GuestHost {
   readonly navigationTimeoutMs: number;
   readonly log: AgentBrowserLog;
   protectedUrls(): readonly string[];
-  /** Rejects where the person's rules forbid it. */
+  /** Rejects if the user's website rules forbid the access. */
   assertSite(tab: AgentTab, address: string, access: SiteAccess): Promise<AllowedSite>;
-  /** Leaves the tab to the person until they hand it back. */
+  /** Gives the tab to the user and resolves when they hand it back. */
   waitForHandBack(tab: AgentTab, handoff: AgentHandoff, signal: AbortSignal): Promise<void>;
 }
 
 export type AgentTabAction = (
   context: ActionContext<AgentTabHost, AgentTab>,
-  values: ActionArguments,
-  judged?: WriteTarget,
+  args: ActionArguments,
+  checkedTarget?: WriteTarget,
 ) => Promise<object>;
 
 export type AllowedSite = Exclude<SiteDecision, SiteDenial>;
@@ -66,7 +66,7 @@ export function pageLost(): AgentBrowserError {
   );
 }
 
-/** As the agent sees it, also of a tab that has loaded nothing yet. */
+/** Returns the address for the agent. A tab that has not loaded anything yet has an empty one. */
 export function visibleUrl(address: string): string {
   return address || 'about:blank';
 }

@@ -6,7 +6,7 @@ import {
   MAX_HANDOFF_DETAILS_LENGTH,
 } from '../../page-automation/handoff.ts';
 
-/** The page shows a web view in this partition, at the lease's own address. */
+/** Asks the page to show a web view with this partition and the lease's bootstrap address. */
 export interface AgentTabOpen {
   readonly lease: string;
   readonly partition: string;
@@ -23,15 +23,18 @@ export type TabHolder = (typeof TAB_HOLDERS)[number];
 export interface AgentTabLock {
   readonly lease: string;
   readonly holder: TabHolder;
-  /** While the agent waits for the person to be done. */
+  /** Present while the agent waits for the user to do something in the tab. */
   readonly handoff?: AgentHandoff;
 }
 
-/** Between the agent's page, which shows the tabs, and the service that works with them. */
+/**
+ * Requests and pushes between the agent's page, which shows the agent's tabs, and
+ * `AgentTabService`.
+ */
 export const AGENT_BROWSER_IPC = {
-  /** The document can show tabs from now on. */
+  /** Sent when the document can show tabs. */
   host: pageRequest<[], void>('ravk-desktop:agent-browser-host', 'harness-page'),
-  /** False for a tab that the document does not show. */
+  /** Returns false if the document does not show that tab. */
   takeOver: pageRequest<[tab: AgentTabClose], boolean>(
     'ravk-desktop:agent-browser-take-over',
     'harness-page',
@@ -66,8 +69,8 @@ export function parseAgentTabLock(value: unknown): AgentTabLock | undefined {
   const { holder, handoff } = Object(value);
   if (!tab || !isOneOf(TAB_HOLDERS, holder)) return undefined;
   if (handoff === undefined) return { ...tab, holder };
-  const wanted = parseHandoff(handoff);
-  return wanted && { ...tab, holder, handoff: wanted };
+  const parsedHandoff = parseHandoff(handoff);
+  return parsedHandoff && { ...tab, holder, handoff: parsedHandoff };
 }
 
 function parseHandoff(value: unknown): AgentHandoff | undefined {

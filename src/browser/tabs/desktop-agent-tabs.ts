@@ -12,14 +12,16 @@ export interface DesktopAgentTabsOptions
   readonly window: () => DesktopWindow | undefined;
   readonly locale: () => Language;
   readonly showNotification: ShowNotification;
-  /** Brings the agent's page before the person. */
+  /** Shows the main window with the agent's page. */
   readonly openHarness: () => Promise<void>;
 }
 
-/** So often is a person asked for the same hidden window. */
+/** Minimum time between two notifications about the hidden window. */
 const NOTICE_INTERVAL_MS = 30_000;
 
-/** The agent's tabs in the main window, with the notices for a person who does not see it. */
+/**
+ * Creates the agent's tabs in the main window, with notifications for a user who does not see it.
+ */
 export function createDesktopAgentTabs(options: DesktopAgentTabsOptions): AgentTabService {
   const { window, locale, showNotification, openHarness, log } = options;
 
@@ -47,12 +49,12 @@ export function createDesktopAgentTabs(options: DesktopAgentTabsOptions): AgentT
   });
 }
 
-/** Its pages draw nothing then. */
+/** Returns true if the window's pages do not render. */
 export function isAgentHostWindowHidden(window: DesktopWindow | undefined): boolean {
   return !window || window.destroyed || window.minimized || !window.visible;
 }
 
-/** Shows the notice, unless it was shown a moment ago. */
+/** Returns a function that shows the notification, unless it was shown a moment ago. */
 export function createAgentWindowNotice(show: () => boolean, now = () => performance.now()) {
   let shownAt = Number.NEGATIVE_INFINITY;
   return () => {

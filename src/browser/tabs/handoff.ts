@@ -11,7 +11,7 @@ import {
 import type { AgentTab, AgentTabAction } from './agent-tab.ts';
 import { publishLock, untilAgentHolds } from './tab-lock.ts';
 
-/** Asks the person to do on the page what the agent cannot. */
+/** Asks the user to do something on the page that the agent cannot do, and waits for them. */
 export const handoff: AgentTabAction = async (context, { reason, details }) => {
   const { host, tab, signal } = context;
   const request = parseHandoffRequest(reason, details);
@@ -34,20 +34,20 @@ export interface HandBackOptions {
 
 export async function waitForHandBack(
   tab: AgentTab,
-  wanted: AgentHandoff,
+  request: AgentHandoff,
   signal: AbortSignal,
   { windowHidden, windowFocused, notify, log }: HandBackOptions,
 ): Promise<void> {
   const { sessionId } = tab;
-  const taken = tab.holder === 'agent';
+  const wasAgents = tab.holder === 'agent';
   tab.holder = 'user';
-  tab.handoff = wanted;
+  tab.handoff = request;
   publishLock(tab);
-  log(`handoff requested; session=${sessionId} reason=${wanted.reason}`);
+  log(`handoff requested; session=${sessionId} reason=${request.reason}`);
   if (windowHidden()) log(`handoff waits for the hidden window; session=${sessionId}`);
   if (!windowFocused()) {
     try {
-      notify({ sessionId, reason: wanted.reason });
+      notify({ sessionId, reason: request.reason });
     } catch (error) {
       log('handoff notification failed', errorClassOf(error));
     }
@@ -55,10 +55,10 @@ export async function waitForHandBack(
   try {
     await untilAgentHolds(tab, signal);
   } catch (error) {
-    if (tab.handoff === wanted && !tab.lost) {
+    if (tab.handoff === request && !tab.lost) {
       tab.handoff = undefined;
-      // Who had taken the tab before the agent asked goes on with it.
-      if (taken) tab.holder = 'agent';
+      // A user who had taken over the tab before the request keeps it.
+      if (wasAgents) tab.holder = 'agent';
       publishLock(tab);
       tab.waiters.wake();
     }

@@ -32,19 +32,24 @@ export interface HighRiskGateOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** One write on a site. */
+/** One action that changes something on a site. */
 interface Write {
   readonly tab: AgentTab;
   readonly action: WriteAction;
-  readonly values: ActionArguments;
+  readonly args: ActionArguments;
   readonly host: string;
 }
 
-/** Lets nothing of high risk happen on a page without the person's word for it. */
+/** Blocks high-risk actions that the user has not confirmed. */
 export interface HighRiskGate {
-  /** What the person has to be asked before the write, if anything. */
+  /**
+   * Returns the question that the user must answer before the write, or undefined if there is none.
+   */
   request(write: Write, target: WriteTarget): Promise<ConfirmationRequest | undefined>;
-  /** Rejects a write that needs a word and has none. Answers what it is judged on, where it has looked. */
+  /**
+   * Rejects a write that needs a confirmation and has none. Returns the inspected element, or
+   * undefined if no inspection was necessary.
+   */
   assertConfirmed(
     pages: PageHost,
     write: Write,
@@ -65,15 +70,19 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
   }
 
   async function judge(
-    { tab, action, values, host }: Write,
+    { tab, action, args, host }: Write,
     target: WriteTarget | undefined,
     settings: HighRiskSettings,
   ): Promise<readonly HighRiskReason[]> {
     if (!settings.confirm) return [];
     const site = await siteRules?.decide(host, 'write');
     const place = `session=${tab.sessionId} host=${host || '-'}`;
-    const declared = values.highRisk === true;
-    return highRiskReasonsFor({ action, values, target, declared, site, place }, settings, log);
+    const declared = args.highRisk === true;
+    return highRiskReasonsFor(
+      { action, values: args, target, declared, site, place },
+      settings,
+      log,
+    );
   }
 
   function tell(what: string, { tab, action, host }: Write, reasons: readonly HighRiskReason[]) {
@@ -85,7 +94,7 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
     async request(write, target) {
       const reasons = await judge(write, target, await settingsInEffect());
       if (reasons.length === 0) return undefined;
-      const { impact } = write.values;
+      const { impact } = write.args;
       const told = isText(impact) ? impact.replace(/\s+/g, ' ').trim() : undefined;
       const request = confirmations.issue(subjectOf(write, target), target, reasons, told);
       tell('high-risk confirmation opened', write, reasons);
@@ -93,17 +102,17 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
     },
 
     async assertConfirmed(pages, write, signal) {
-      const { tab, action, values } = write;
-      const inspect = () => inspectWriteTarget({ host: pages, tab, signal }, action, values);
+      const { tab, action, args } = write;
+      const inspect = () => inspectWriteTarget({ host: pages, tab, signal }, action, args);
       let target: WriteTarget | undefined;
-      if (values.confirmation !== undefined) {
+      if (args.confirmation !== undefined) {
         target = await inspect();
-        if (confirmations.consume(values.confirmation, subjectOf(write, target))) return target;
+        if (confirmations.consume(args.confirmation, subjectOf(write, target))) return target;
       }
       const settings = await settingsInEffect();
       if (!settings.confirm) return target;
-      if (writeNeedsInspection(action, values)) target ??= await inspect();
-      else if (values.highRisk !== true) return target;
+      if (writeNeedsInspection(action, args)) target ??= await inspect();
+      else if (args.highRisk !== true) return target;
       const reasons = await judge(write, target, settings);
       if (reasons.length === 0) return target;
       tell('high-risk action refused without confirmation', write, reasons);
@@ -115,12 +124,12 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
   });
 }
 
-function subjectOf({ tab, action, values, host }: Write, target: WriteTarget): ConfirmationSubject {
+function subjectOf({ tab, action, args, host }: Write, target: WriteTarget): ConfirmationSubject {
   return {
     sessionId: tab.sessionId,
     action,
     host: siteHostOf(host),
-    target: confirmationTargetOf(action, values, target),
+    target: confirmationTargetOf(action, args, target),
   };
 }
 

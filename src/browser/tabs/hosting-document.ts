@@ -1,11 +1,11 @@
 import type { RequestSender } from '../../common/page-channel.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 
-/** The document of the agent's page that shows its tabs. After a reload it is another one. */
+/** The document that shows the agent's tabs. It changes when the agent's page reloads. */
 export interface HostingDocument {
-  /** The document says that it can show them from now on. */
+  /** Call when a document can show tabs. */
   attach(document: RequestSender): void;
-  /** The one that is there, or the next. */
+  /** Returns the current document, or waits for the next one. */
   wait(signal: AbortSignal): Promise<RequestSender>;
 }
 

@@ -13,12 +13,12 @@ import { NavigationError } from '../../platform/index.ts';
 import { type AgentTab, type AgentTabAction, pageLost } from './agent-tab.ts';
 import { takeNotes } from './blocked-actions.ts';
 
-/** Opens an address where neither the app nor the person forbids it. */
-export const navigate: AgentTabAction = async (context, values) => {
+/** Opens an address, unless the app's address rules or the user's website rules forbid it. */
+export const navigate: AgentTabAction = async (context, args) => {
   const { host, tab, signal } = context;
   const { sessionId, guest } = tab;
-  const url = nonEmptyText(values.url);
-  // "shop.test/form" lacks its beginning, and so does "shop.test:8080", whose host reads like a scheme.
+  const url = nonEmptyText(args.url);
+  // "shop.test:8080" is a valid URL whose scheme is "shop.test:", but the agent forgot "http://".
   if (url === undefined || !URL.canParse(url) || /^[^/]*:\d/.test(url)) {
     throw badRequest('url must be an absolute http(s) URL');
   }
@@ -27,16 +27,16 @@ export const navigate: AgentTabAction = async (context, values) => {
     host.log(
       `navigation blocked before loading; session=${sessionId} reason=${reason} host=${hostOf(url)}`,
     );
-    throw blockedUrl(reason);
+    throw blockedUrlError(reason);
   }
   await host.assertSite(tab, url, 'read');
   tab.blocked = undefined;
   tab.refs = new Map();
   if (guest.loading) guest.stop();
-  // A page can move on to such an address while it still loads, perhaps for ever.
+  // A page can redirect to a blocked address while it loads, and then may never finish loading.
   const refused = Promise.withResolvers<never>();
   const forget = guest.onRefused(({ resource, reason }) => {
-    if (resource === 'main-frame') refused.reject(blockedUrl(reason as AgentBlockReason));
+    if (resource === 'main-frame') refused.reject(blockedUrlError(reason as AgentBlockReason));
   });
   try {
     const limit = {
@@ -55,15 +55,15 @@ export const navigate: AgentTabAction = async (context, values) => {
   } finally {
     forget();
   }
-  const landed = guest.address;
-  host.log(`navigated; session=${sessionId} host=${hostOf(landed)}`);
-  await host.assertSite(tab, landed, 'read');
+  const address = guest.address;
+  host.log(`navigated; session=${sessionId} host=${hostOf(address)}`);
+  await host.assertSite(tab, address, 'read');
   return { ...host.pageInfo(tab), ...takeNotes(tab) };
 };
 
-/** Nothing for a load that another one has taken the place of, or that became a download. */
+/** Returns undefined if the load was replaced by another one, or became a download. */
 function failureOf(error: unknown, tab: AgentTab, signal: AbortSignal): unknown {
-  if (tab.blocked) return blockedUrl(tab.blocked);
+  if (tab.blocked) return blockedUrlError(tab.blocked);
   if (tab.lost) return pageLost();
   if (error instanceof AgentBrowserError || signal.aborted) return error;
   const code = errorCode(error) ?? 'ERR_FAILED';
@@ -74,6 +74,6 @@ function failureOf(error: unknown, tab: AgentTab, signal: AbortSignal): unknown 
   );
 }
 
-function blockedUrl(reason: AgentBlockReason): AgentBrowserError {
+function blockedUrlError(reason: AgentBlockReason): AgentBrowserError {
   return new AgentBrowserError('blocked-url', describeAgentBlock(reason));
 }

@@ -23,15 +23,15 @@ export interface TabOpeningOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** Whose tab it will be. */
-export interface TabOwner {
+/** The session that gets the tab. */
+export interface AgentSession {
   readonly sessionId: string;
   readonly workspaceKey: string;
 }
 
-/** Has the document show a new web view, and waits until the agent can work in it. */
+/** Opens a new web view in the document and waits until the agent can use it. */
 export async function openTab(
-  { sessionId, workspaceKey }: TabOwner,
+  { sessionId, workspaceKey }: AgentSession,
   owner: RequestSender,
   signal: AbortSignal,
   options: TabOpeningOptions,

@@ -2,7 +2,9 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { AgentTabService } from './agent-tab-service.ts';
 import { AGENT_BROWSER_IPC, parseAgentTabClose } from './channels.ts';
 
-/** For the page that shows the agent's tabs, and lets the person take them over. */
+/**
+ * Handles the requests of the page that shows the agent's tabs and lets the user take them over.
+ */
 export function registerAgentBrowserIpcHandlers({
   requests,
   agentTabs,

@@ -12,7 +12,7 @@ import {
 export function createAgentBrowserBridge(channel: PageChannel) {
   const { host, takeOver, giveBack, open, close, lock } = AGENT_BROWSER_IPC;
 
-  /** What the page cannot rely on reaches nobody. */
+  /** Returns a function that subscribes to a push. Invalid values are dropped. */
   function fanOut<Value>(
     declaration: PagePush<[Value]>,
     parse: (value: unknown) => Value | undefined,
@@ -26,7 +26,7 @@ export function createAgentBrowserBridge(channel: PageChannel) {
     });
     return pushed.subscribe;
   }
-  const ask = (request: typeof takeOver) => async (given: string) => {
+  const requestFor = (request: typeof takeOver) => async (given: string) => {
     const lease = nonEmptyText(given);
     return lease !== undefined && (await channel.request(request, { lease })) === true;
   };
@@ -36,7 +36,7 @@ export function createAgentBrowserBridge(channel: PageChannel) {
     onOpen: fanOut(open, parseAgentTabOpen),
     onClose: fanOut(close, parseAgentTabClose),
     onLock: fanOut(lock, parseAgentTabLock),
-    takeOver: ask(takeOver),
-    giveBack: ask(giveBack),
+    takeOver: requestFor(takeOver),
+    giveBack: requestFor(giveBack),
   });
 }

@@ -7,18 +7,18 @@ import { AgentBrowserError } from '../../page-automation/index.ts';
 import { type AgentBrowserRpcOptions, createAgentBrowserRpcServer } from './rpc-server.ts';
 
 async function start(t: TestContext, options: Partial<AgentBrowserRpcOptions> = {}) {
-  const lines: string[] = [];
+  const logLines: string[] = [];
   const server = createAgentBrowserRpcServer({
     handle: async (envelope) => envelope,
     lifecycle: async () => {},
     siteRules: async (envelope) => envelope,
     choice: async () => ({ browser: 'chrome' }),
-    log: (...words) => void lines.push(words.join('; error=')),
+    log: (...words) => void logLines.push(words.join('; error=')),
     ...options,
   });
   const { port, token } = await server.start();
   t.after(server.stop);
-  async function ask(path: string, body: unknown, changes: RequestInit = {}) {
+  async function send(path: string, body: unknown, changes: RequestInit = {}) {
     const response = await fetch(`http://127.0.0.1:${port}/v1/agent-browser${path}`, {
       method: 'POST',
       headers: { authorization: `Bearer ${token}` },
@@ -28,16 +28,16 @@ async function start(t: TestContext, options: Partial<AgentBrowserRpcOptions> = 
     const { ok, result, error } = Object(await response.json());
     return [response.status, ok ? result : error.code] as const;
   }
-  return { ask, port, token, lines };
+  return { send, port, token, logLines };
 }
 
 const ACTION = { sessionId: 's', workspaceKey: 'session:s', action: 'click' };
 
-test('only the harness is heard, and only in the right form', async (t) => {
-  const { ask, port, token } = await start(t, { bodyTimeoutMs: 50 });
+test('refuses requests without the token, and malformed requests', async (t) => {
+  const { send, port, token } = await start(t, { bodyTimeoutMs: 50 });
   const filled = { ...ACTION, args: { a: '' } };
   const room = 64 * 1024 - JSON.stringify(filled).length;
-  const asks: readonly (readonly [status: number, ...Parameters<typeof ask>])[] = [
+  const cases: readonly (readonly [status: number, ...Parameters<typeof send>])[] = [
     [401, '', ACTION, { headers: {} }],
     [401, '', ACTION, { headers: { authorization: `Bearer ${token}a` } }],
     [200, '?a', ACTION, { headers: { authorization: `bearer\t${token}` } }],
@@ -58,25 +58,25 @@ test('only the harness is heard, and only in the right form', async (t) => {
     [400, '/site-rules', { op: 'import-legacy', sites: [{ host: 'a.test' }] }],
     [200, '/site-rules', { op: 'import-legacy', sites: [{ host: 'a.test', trustedAt: 1 }] }],
   ];
-  for (const [status, ...asked] of asks) {
-    assert.equal((await ask(...asked))[0], status, JSON.stringify(asked).slice(0, 200));
+  for (const [status, ...request] of cases) {
+    assert.equal((await send(...request))[0], status, JSON.stringify(request).slice(0, 200));
   }
 
-  const half = request({
+  const incomplete = request({
     port,
     method: 'POST',
     path: '/v1/agent-browser',
     headers: { authorization: `Bearer ${token}`, 'content-length': 100 },
   });
-  half.write('{');
-  const [late] = await once(half, 'response');
+  incomplete.write('{');
+  const [late] = await once(incomplete, 'response');
   assert.equal(late.statusCode, 408);
   assert.equal(Object(await json(late)).error.code, 'bad-request');
 });
 
-test('every outcome of an action is an answer, and leaving cancels it', async (t) => {
+test('responds with the result or error of an action, and cancels it when the client disconnects', async (t) => {
   const cancelled = Promise.withResolvers<unknown>();
-  const { ask, lines } = await start(t, {
+  const { send, logLines } = await start(t, {
     async handle({ action }, signal) {
       if (action === 'cut') return { title: '😀'.slice(0, 1) };
       if (action === 'refused') throw new AgentBrowserError('stale-ref', 'gone');
@@ -88,14 +88,14 @@ test('every outcome of an action is an answer, and leaving cancels it', async (t
       throw new Error('unreadable');
     },
   });
-  assert.deepEqual(await ask('', { ...ACTION, action: 'cut' }), [200, { title: '\ufffd' }]);
-  assert.deepEqual(await ask('', { ...ACTION, action: 'refused' }), [200, 'stale-ref']);
-  assert.deepEqual(await ask('', { ...ACTION, action: 'broken' }), [200, 'unavailable']);
-  assert.deepEqual(await ask('/choice', {}), [200, { browser: 'builtin' }]);
-  assert.deepEqual(lines, [
+  assert.deepEqual(await send('', { ...ACTION, action: 'cut' }), [200, { title: '\ufffd' }]);
+  assert.deepEqual(await send('', { ...ACTION, action: 'refused' }), [200, 'stale-ref']);
+  assert.deepEqual(await send('', { ...ACTION, action: 'broken' }), [200, 'unavailable']);
+  assert.deepEqual(await send('/choice', {}), [200, { browser: 'builtin' }]);
+  assert.deepEqual(logLines, [
     'broken failed unexpectedly; error=TypeError',
     'browser choice unreadable; answering builtin; error=Error',
   ]);
-  await assert.rejects(ask('', ACTION, { signal: AbortSignal.timeout(30) }));
+  await assert.rejects(send('', ACTION, { signal: AbortSignal.timeout(30) }));
   assert.match(String(await cancelled.promise), /the browser request was cancelled/);
 });

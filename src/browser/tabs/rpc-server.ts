@@ -41,8 +41,8 @@ const MAX_BODY_BYTES = 64 * 1024;
 const DEFAULT_BODY_TIMEOUT_MS = 10_000;
 const NOT_RUN = `${BRAND_SHORT_NAME} could not run the browser action; try again.`;
 
-/** What a call is answered that reaches no route. */
-const REFUSALS: Readonly<
+/** Responses to requests that are refused before they reach a route. */
+const ERROR_RESPONSES: Readonly<
   Record<
     CallerRefusal | Exclude<RequestRefusal, 'broken'>,
     readonly [status: number, code: string, message: string]
@@ -61,16 +61,19 @@ const REFUSALS: Readonly<
   'not-json': [400, 'bad-request', 'the request body is not valid JSON'],
 };
 
-/** Answers what the caller asked for in a body that has this form. */
+/** Handles the JSON body of a request and returns the body of the response. */
 type Route = (body: unknown, response: ServerResponse) => Promise<object>;
 
-/** By which the harness's browser plugin reaches the agent's tabs. */
+/** Creates the local server through which the harness's browser plugin uses the agent's tabs. */
 export function createAgentBrowserRpcServer(
   options: AgentBrowserRpcOptions,
 ): LoopbackServer<LoopbackConnection> {
   const { log, bodyTimeoutMs: timeoutMs = DEFAULT_BODY_TIMEOUT_MS } = options;
 
-  /** What fails for no reason that the agent could do anything about is told in the same words. */
+  /**
+   * Creates a route. Errors that are not for the agent are logged, and the agent gets a general
+   * message.
+   */
   function route<Envelope>(
     parse: (body: unknown) => Envelope,
     run: (envelope: Envelope, response: ServerResponse) => Promise<object>,
@@ -81,10 +84,10 @@ export function createAgentBrowserRpcServer(
       try {
         return { ok: true, result: await run(envelope, response) };
       } catch (error) {
-        if (error instanceof AgentBrowserError) return refusal(error.code, error.message);
-        const [logged, told] = failure(envelope);
-        log(logged, errorClassOf(error));
-        return refusal('unavailable', told);
+        if (error instanceof AgentBrowserError) return errorBody(error.code, error.message);
+        const [logLine, agentMessage] = failure(envelope);
+        log(logLine, errorClassOf(error));
+        return errorBody('unavailable', agentMessage);
       }
     };
   }
@@ -145,15 +148,15 @@ export function createAgentBrowserRpcServer(
       (await readJsonRequest(request, routes, () => ({ maxBytes: MAX_BODY_BYTES, timeoutMs })));
     if (call === 'broken') return;
     if (typeof call === 'string') {
-      const [status, code, message] = REFUSALS[call];
+      const [status, code, message] = ERROR_RESPONSES[call];
       const headers = call === 'not-post' ? { allow: 'POST' } : {};
-      return send(response, status, refusal(code, message), headers);
+      return send(response, status, errorBody(code, message), headers);
     }
     try {
       send(response, 200, await call.route(call.body, response));
     } catch (error) {
       if (!(error instanceof AgentBrowserError)) throw error;
-      send(response, 400, refusal(error.code, error.message));
+      send(response, 400, errorBody(error.code, error.message));
     }
   }
 
@@ -162,31 +165,28 @@ export function createAgentBrowserRpcServer(
     handleRequest: answer,
     handleError(error, response) {
       log('RPC request handling failed', errorClassOf(error));
-      send(response, 500, refusal('unavailable', NOT_RUN));
+      send(response, 500, errorBody('unavailable', NOT_RUN));
     },
     log: (line) => log(line),
   });
 }
 
-function refusal(code: string, message: string): object {
+function errorBody(code: string, message: string): object {
   return { ok: false, error: { code, message } };
 }
 
-function send(
-  response: ServerResponse,
-  status: number,
-  answer: object,
-  headers: object = {},
-): void {
+function send(response: ServerResponse, status: number, body: object, headers: object = {}): void {
   const all = {
     'content-type': 'application/json; charset=utf-8',
     'cache-control': 'no-store',
     ...headers,
   };
-  sendResponse(response, status, all, JSON.stringify(answer, withWholeCharacters));
+  sendResponse(response, status, all, JSON.stringify(body, toWellFormedText));
 }
 
-/** Pages cut texts through a character, and models refuse a whole conversation for half of one. */
-function withWholeCharacters(_name: string, value: unknown): unknown {
+/**
+ * Replaces half surrogate pairs, which pages can contain: models reject a conversation with one.
+ */
+function toWellFormedText(_name: string, value: unknown): unknown {
   return isText(value) ? value.toWellFormed() : value;
 }

@@ -9,13 +9,16 @@ import {
 } from '../../page-automation/index.ts';
 import type { AgentTab, AllowedSite } from './agent-tab.ts';
 
-/** A write is refused already while it is being prepared. */
+/**
+ * Returns the access that an action needs. Preparing a write with `describe` needs the access of
+ * the write.
+ */
 export function siteAccessOf(action: string): SiteAccess {
   return isWriteAction(action) || action === 'describe' ? 'write' : 'read';
 }
 
-/** Asks the person's rules for websites. Without a store no site has any. */
-export async function checkSiteAccess(
+/** Rejects if the user's website rules forbid the access. Without a store, no site has a rule. */
+export async function assertSiteAccess(
   { sessionId }: AgentTab,
   address: string,
   access: SiteAccess,
@@ -34,7 +37,7 @@ export async function checkSiteAccess(
   throw new AgentBrowserError(code, describeSiteDenial(decision));
 }
 
-/** What the agent is told of it when it prepares a write. */
+/** Describes the website rule for the agent, as part of the result of `describe`. */
 export function siteView(site: AllowedSite) {
   const rule = site.kind === 'allow' ? site.rule : undefined;
   return { decision: site.kind, tier: rule?.tier ?? null, pattern: rule?.pattern ?? null };

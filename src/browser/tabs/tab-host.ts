@@ -8,14 +8,14 @@ import { type AgentTab, type AgentTabHost, isTabGone, pageLost, visibleUrl } fro
 import { takeNotes } from './blocked-actions.ts';
 import { type HandBackOptions, waitForHandBack } from './handoff.ts';
 import type { HighRiskGate } from './high-risk-gate.ts';
-import { checkSiteAccess } from './site-gate.ts';
+import { assertSiteAccess } from './site-gate.ts';
 import { attach } from './tab-lock.ts';
 
 export interface TabHostOptions extends HandBackOptions {
   readonly siteRules: Pick<SiteRuleStore, 'decide'> | undefined;
   readonly gate: HighRiskGate;
   readonly protectedUrls: () => readonly string[];
-  /** Asks the person to bring the window back. */
+  /** Asks the user to restore the window. */
   readonly onWindowHidden: () => void;
   readonly log: AgentBrowserLog;
   readonly settleMs: number;
@@ -25,19 +25,19 @@ export interface TabHostOptions extends HandBackOptions {
   readonly commandTimeoutMs: number;
 }
 
-const PAUSE_TOLERANCE_MS = 1000;
+const PAUSE_GRACE_MS = 1000;
 
-/** The built-in browser, as the actions on its pages know it. */
+/** Creates the object through which actions use the built-in browser. */
 export function createTabHost(options: TabHostOptions): AgentTabHost {
   const { commandTimeoutMs, navigationTimeoutMs, settleMs, log } = options;
-  const exceeded = () =>
+  const timeoutError = () =>
     new AgentBrowserError('timeout', 'the page did not respond in time; try again.');
 
   function within<Result>(
     call: (limited: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result> {
-    return withTimeout({ milliseconds: commandTimeoutMs, exceeded, signal }, call);
+    return withTimeout({ milliseconds: commandTimeoutMs, exceeded: timeoutError, signal }, call);
   }
 
   function pageInfo(tab: AgentTab) {
@@ -46,11 +46,11 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
   }
 
   async function pause(milliseconds: number, signal: AbortSignal): Promise<void> {
-    const limit = { milliseconds: milliseconds + PAUSE_TOLERANCE_MS, exceeded, signal };
+    const limit = { milliseconds: milliseconds + PAUSE_GRACE_MS, exceeded: timeoutError, signal };
     await withTimeout(limit, () => sleep(milliseconds));
   }
 
-  /** Waits for a load that is on its way; not for ever, and without a failure. */
+  /** Waits for the current load. Resolves also if the load fails or takes too long. */
   async function untilLoaded({ guest, blocked }: AgentTab, signal: AbortSignal): Promise<void> {
     if (guest.destroyed || !guest.loading || blocked) return;
     const { promise, resolve } = Promise.withResolvers<void>();
@@ -121,9 +121,9 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     },
 
     assertSite: (tab, address, access) =>
-      checkSiteAccess(tab, address, access, options.siteRules, log),
+      assertSiteAccess(tab, address, access, options.siteRules, log),
     highRiskRequest: (tab: AgentTab, action, values, host, target) =>
-      options.gate.request({ tab, action, values, host }, target),
+      options.gate.request({ tab, action, args: values, host }, target),
     waitForHandBack: (tab, handoff, signal) => waitForHandBack(tab, handoff, signal, options),
   });
 }

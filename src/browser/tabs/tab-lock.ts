@@ -6,33 +6,35 @@ import {
 import { type AgentTab, pageLost } from './agent-tab.ts';
 import { AGENT_BROWSER_IPC } from './channels.ts';
 
-/** Lets the agent work in the tab's page. */
+/** Attaches the debugger to the tab's page. */
 export async function attach(tab: AgentTab, signal?: AbortSignal): Promise<void> {
   await attachWithoutDialogs(tab, signal);
-  setSurroundings(tab);
+  applyHolder(tab);
 }
 
-/** Tells the page that shows the tab who has it now, and has the tab's own page behave accordingly. */
+/** Applies the tab's holder, and pushes it to the page that shows the tab. */
 export function publishLock(tab: AgentTab): void {
   const { owner, lease, holder, handoff } = tab;
   owner.push(AGENT_BROWSER_IPC.lock, { lease, holder, ...(handoff && { handoff }) });
-  setSurroundings(tab);
+  applyHolder(tab);
 }
 
-/** A person chooses files, copies and pastes there as in any browser. The agent gets nothing of theirs. */
-function setSurroundings(tab: AgentTab): void {
+/**
+ * The user gets file dialogs and their own clipboard in the tab. The agent gets neither of them.
+ */
+function applyHolder(tab: AgentTab): void {
   const isAgents = tab.holder === 'agent';
   suppressFileDialogs(tab, isAgents);
   tab.guest.setDriven(isAgents ? tab.clipboard : undefined);
 }
 
-/** However long the person needs the tab. */
+/** Resolves when the agent has the tab, however long the user needs it. */
 export async function untilAgentHolds(tab: AgentTab, signal: AbortSignal): Promise<void> {
-  while (tab.holder === 'user' && !tab.lost) await tab.waiters.wait(signal, handoffCancelled);
+  while (tab.holder === 'user' && !tab.lost) await tab.waiters.wait(signal, handoffCancelledError);
   if (tab.lost) throw pageLost();
 }
 
-function handoffCancelled(): AgentBrowserError {
+function handoffCancelledError(): AgentBrowserError {
   return new AgentBrowserError(
     'handoff-cancelled',
     'The session was cancelled while the user was using the browser tab; nothing ran.',

@@ -2,11 +2,11 @@ import { createSignal } from '../../common/signal.ts';
 import type { CdpEvent, CdpTransport } from '../../page-automation/index.ts';
 import type { DevTools, Guest } from '../../platform/index.ts';
 
-let made = 0;
+let lastId = 0;
 
-/** The way to the one page of a guest. */
+/** Creates a transport to the page of a guest, which is its only target. */
 export function createWebviewCdpTransport(guest: Guest): CdpTransport {
-  const targetId = `webview-${++made}`;
+  const targetId = `webview-${++lastId}`;
   const events = createSignal<[CdpEvent]>(() => {});
   let devTools: DevTools | undefined;
 

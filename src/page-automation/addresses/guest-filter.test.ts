@@ -22,7 +22,7 @@ test("the agent's page reaches web sites, and nothing on this computer by any wa
   t.after(own.close);
   await browser.host.start();
   const script = readFileSync(join(browser.ownPagesDirectory, 'guest-filter.js'), 'utf8');
-  const facts: GuestFilterFacts = { user: 'agent', protectedUrls: [] };
+  const facts: GuestFilterFacts = { tabOf: 'agent', protectedUrls: [] };
   const guest = await browser.open().openGuest({ partition: 'agent', filter: { script, facts } });
   const refusals: string[] = [];
 

@@ -10,7 +10,7 @@ import {
 /** What the filter knows of its guest. */
 export interface GuestFilterFacts {
   /** Whose tab it is. */
-  readonly user: 'person' | 'agent';
+  readonly tabOf: 'user' | 'agent';
   /** The addresses of the app's own services. */
   readonly protectedUrls: readonly string[];
 }
@@ -22,10 +22,10 @@ decideBy((request, facts) => refusalOf(request, facts as GuestFilterFacts));
 /** For a document of an agent's tab it is an `AgentBlockReason`. */
 function refusalOf(
   { address, resource }: GuestRequest,
-  { user, protectedUrls }: GuestFilterFacts,
+  { tabOf, protectedUrls }: GuestFilterFacts,
 ): string | undefined {
   const isMainFrame = resource === 'main-frame';
-  if (user === 'person') {
+  if (tabOf === 'user') {
     const refused = isMainFrame
       ? !isAllowedGuestNavigation(address, protectedUrls)
       : shouldCancelGuestRequest(address, protectedUrls);

@@ -1,0 +1,29 @@
+/** Returns true if the first text is visible on the page and the second is not. */
+export function hasExpectedText(text: string | undefined, goneText: string | undefined): boolean {
+  const isVisible = (element: Element) =>
+    element.checkVisibility() || getComputedStyle(element).display === 'contents';
+
+  /** Returns the visible text, with that in shadow trees, which `innerText` omits. */
+  function visibleTextIn(element: HTMLElement): string {
+    // biome-ignore lint/performance/useDomNodeTextContent: textContent includes hidden text.
+    const texts = [element.innerText];
+    // On a large page, `querySelectorAll('*')` would take seconds.
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_ELEMENT);
+    for (let node: Node | null = element; node; node = walker.nextNode()) {
+      const shadowChildren = (node as HTMLElement).shadowRoot?.children;
+      if (shadowChildren)
+        texts.push(
+          ...[...shadowChildren]
+            .filter(isVisible)
+            .map((part) => visibleTextIn(part as HTMLElement)),
+        );
+    }
+    return texts.join('\n');
+  }
+
+  const visibleText = document.body ? visibleTextIn(document.body) : '';
+  return (
+    (text === undefined || visibleText.includes(text)) &&
+    (goneText === undefined || !visibleText.includes(goneText))
+  );
+}
