@@ -28,6 +28,7 @@ test('reads skills that were packed on macOS and Windows', async () => {
     ['weather\\assets\\', ''],
     ['weather/SKILL.md', `\ufeff${skillMd('weather')}`],
     ['weather/references/.DS_Store', Buffer.from([0, 255])],
+    ['weather\\assets\\Thumbs.db', Buffer.from([0, 255])],
     ['weather/references\\what?.md', 'rain'],
     // "资料.md", as Windows packs it in Chinese.
     [

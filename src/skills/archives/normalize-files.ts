@@ -7,7 +7,8 @@ import { SKILL_UPLOAD_LIMITS } from './limits.ts';
 export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readonly SkillFile[] {
   const files = new Map<string, Uint8Array>();
   for (const { path: name, content } of entries) {
-    if (isSystemFile(name)) continue;
+    // Some programs on Windows write backslashes between folders.
+    if (isSystemFile(name.replaceAll('\\', '/'))) continue;
     const path = sanitizeUploadPath(name);
     if (files.has(path)) {
       throw new SkillArchiveError('duplicate-path', 'Duplicate normalized path.', path);
