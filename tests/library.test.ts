@@ -153,6 +153,9 @@ test('users and their agent work on the same files', async (t) => {
     await mine.save('draft.txt', 'third');
     assert.equal(await saves(draft), 'third');
     assert.equal(await saves(await mine.save('empty.txt', '')), '');
+    // In a file manager, this program would look like "invoiceexe.pdf".
+    await saves(await mine.save('invoice\u202efdp.exe', ''));
+    assert.equal(desktop.calls.at(-1)?.values.at(-1), 'invoice_fdp.exe');
   });
 
   await t.test(

@@ -24,6 +24,14 @@ export function normalizedBaseName(path: string): string {
   return basename(path).normalize();
 }
 
+/**
+ * Replaces the characters that reverse the direction of text in a name from another user. With them,
+ * a program can look like "invoice.pdf".
+ */
+export function replaceDirectionCharacters(name: string): string {
+  return name.replaceAll(/[\u202a-\u202e\u2066-\u2069]/g, '_');
+}
+
 /** Returns the name in a form for comparison that ignores letter case and Unicode normalization. */
 export function foldedName(name: string): string {
   return name.normalize().toLocaleLowerCase();

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { SessionListener } from '../account/index.ts';
-import { truncateFileName } from '../common/file-names.ts';
+import { replaceDirectionCharacters, truncateFileName } from '../common/file-names.ts';
 import type { Bilingual } from '../common/language.ts';
 import type { HarnessAccess } from '../harness/index.ts';
 import type { Platform } from '../platform/index.ts';
@@ -62,7 +62,8 @@ export function registerLibrary(options: LibraryOptions): Library {
     pickSaveLocation(name) {
       // Members with another system may use characters that the save dialog of Windows refuses.
       const refused = realSystem === 'win32' ? /[\\/\p{Cc}<>:"|?*]/gu : /[\\/\p{Cc}]/gu;
-      const fileName = truncateFileName(name.replaceAll(refused, '_'));
+      const plainName = replaceDirectionCharacters(name).replaceAll(refused, '_');
+      const fileName = truncateFileName(plainName);
       const suggestion = join(application.path('downloads'), fileName);
       return pickSavePath({ title: downloadTitle, suggestion });
     },

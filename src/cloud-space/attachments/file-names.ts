@@ -1,11 +1,13 @@
-import { baseNameOf, splitName, truncateFileName } from '../../common/file-names.ts';
+import {
+  baseNameOf,
+  replaceDirectionCharacters,
+  splitName,
+  truncateFileName,
+} from '../../common/file-names.ts';
 
-/**
- * Characters that at least one operating system forbids in file names, and those that reverse the
- * direction of text: with them, a program can look like "invoice.pdf".
- */
+/** Characters that at least one operating system forbids in file names. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are forbidden too.
-const FORBIDDEN_CHARACTERS = /[\u0000-\u001f<>:"|?*\u202a-\u202e\u2066-\u2069]/g;
+const FORBIDDEN_CHARACTERS = /[\u0000-\u001f<>:"|?*]/g;
 /** Windows reserves these names for devices, with any extension. */
 const WINDOWS_DEVICE_NAME = /^(?:con|prn|aux|nul|(?:com|lpt)\d)(?=\.|$)/i;
 const MAX_NAME_LENGTH = 120;
@@ -21,7 +23,8 @@ export function safeAttachmentFileName(name: string, fallback = 'attachment'): s
 }
 
 function plainName(name: string): string {
-  const trimmed = baseNameOf(name).normalize().replace(FORBIDDEN_CHARACTERS, '_').trim();
+  const plain = replaceDirectionCharacters(baseNameOf(name).normalize());
+  const trimmed = plain.replace(FORBIDDEN_CHARACTERS, '_').trim();
   let end = trimmed.length;
   while (end > 0 && '. '.includes(trimmed.charAt(end - 1))) end -= 1;
   return trimmed.slice(0, end);
