@@ -235,37 +235,44 @@ test('sends lost content again, and deletes a pending record unless the file may
   }
 });
 
-test('uploads wait while the server cannot be reached', async (t) => {
-  const noConnection = Array<Error>(3).fill(new Error('No connection'));
-  const delays: number[] = [];
-  let proceed = () => {};
-  const wait: Wait = (delay, signal) =>
-    new Promise((resolve) => {
-      delays.push(delay);
-      proceed = resolve;
-      signal.addEventListener('abort', () => resolve());
-    });
-  const space = startQueue(t, { store: [...noConnection, ...noConnection], wait });
-  const { queue, at, states } = space;
-  const count = (state: string) => states().filter((one) => one === `b.txt ${state}`).length;
-  queue.add(Array<string>(20).fill(at('b.txt')), null);
-  await eventually(() => count('offline') === 3);
-  for (const delay of [2000, 4000]) {
-    await eventually(() => delays.at(-1) === delay);
-    assert.equal(count('queued'), 17);
-    proceed();
-  }
-  await eventually(() => delays.at(-1) === 8000);
-  assert.equal(space.requests.filter((step) => step === 'list').length, 2);
+test('uploads wait while a server cannot be reached or is restarting', async (t) => {
+  const cases: readonly (readonly [failure: string, Script])[] = [
+    ['offline', { store: Array<Error>(6).fill(new Error('No connection')) }],
+    ['storage-unavailable', { store: Array<number>(6).fill(503) }],
+    // A gateway responds like this for the app server.
+    ['failed', { begin: Array<Refusal>(6).fill({ kind: 'failed' }) }],
+  ];
+  for (const [failure, script] of cases) {
+    const delays: number[] = [];
+    let proceed = () => {};
+    const wait: Wait = (delay, signal) =>
+      new Promise((resolve) => {
+        delays.push(delay);
+        proceed = resolve;
+        signal.addEventListener('abort', () => resolve());
+      });
+    const space = startQueue(t, { ...script, wait });
+    const { queue, at, states } = space;
+    const count = (state: string) => states().filter((one) => one === `b.txt ${state}`).length;
+    queue.add(Array<string>(20).fill(at('b.txt')), null);
+    await eventually(() => count(failure) === 3);
+    for (const delay of [2000, 4000]) {
+      await eventually(() => delays.at(-1) === delay);
+      assert.equal(count('queued'), 17);
+      proceed();
+    }
+    await eventually(() => delays.at(-1) === 8000);
+    assert.equal(space.requests.filter((step) => step === 'list').length, 2);
 
-  // The user does not want to wait, but there still is no connection.
-  assert.equal(queue.retry(space.rows()[0]?.id ?? ''), true);
-  await eventually(() => delays.length === 4 && count('offline') === 5);
-  assert.deepEqual([delays.at(-1), count('queued')], [2000, 15]);
-  space.goOnline();
-  proceed();
-  await space.ended();
-  assert.equal(count('done'), 15);
+    // The user does not want to wait, but there still is no connection.
+    assert.equal(queue.retry(space.rows()[0]?.id ?? ''), true);
+    await eventually(() => delays.length === 4 && count(failure) === 5);
+    assert.deepEqual([delays.at(-1), count('queued')], [2000, 15]);
+    space.goOnline();
+    proceed();
+    await space.ended();
+    assert.equal(count('done'), 15);
+  }
 });
 
 test('replaces a file, and keeps the old version after a failure', async (t) => {
@@ -294,6 +301,11 @@ test('reports a conflict if the server kept the version of a colleague', async (
   const { queue, at } = space;
   queue.replace(at('a.txt'), TARGET);
   await space.ended();
+  // The page still shows the old version, and would ask to replace that one again.
+  assert.deepEqual(space.notes, ['uploaded']);
+  queue.reject(['Report.txt'], 'papers', 'replace-conflict');
+  assert.deepEqual(space.notes, ['uploaded', 'uploaded']);
+  queue.dismiss(space.rows()[1]?.id ?? '');
   const replace = { id: 'old', sha256: TARGET.sha256 ?? '' };
   assert.deepEqual(
     await queue.uploadBytes(Buffer.from('mine'), null, { name: 'Report.txt', replace }),

@@ -74,6 +74,9 @@ const MAX_CHECK_DELAY_MS = 60_000;
 /** Pause between two pushes to the page. A snapshot of a thousand uploads takes some milliseconds. */
 const PUSH_PAUSE_MS = 250;
 
+/** After these, a server may be restarting, and the next uploads would fail as well. */
+const TEMPORARY_FAILURES: readonly UploadFailure[] = ['offline', 'failed', 'storage-unavailable'];
+
 const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'];
 const DISMISSIBLE: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
 
@@ -184,7 +187,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     else updateRow(entry, finalStateOf(entry, outcome));
     if (outcome.kind === 'failed') {
       log(`[library] my-files upload stopped: ${outcome.failure}`);
-      if (outcome.failure === 'offline') void pauseUntilOnline();
+      if (TEMPORARY_FAILURES.includes(outcome.failure)) void pauseUntilOnline();
     }
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
     startQueued();
@@ -233,7 +236,13 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     }
     // A skipped file may be new to the page, if the response to an earlier attempt was lost.
     if (outcome.kind === 'done' || outcome.kind === 'skipped') uploaded();
+    if (outcome.kind === 'failed') showNewerVersion(outcome.failure);
     return outcome;
+  }
+
+  /** Lets the page list the files again, because it can only replace a version that it knows. */
+  function showNewerVersion(failure: UploadFailure): void {
+    if (failure === 'replace-conflict') uploaded();
   }
 
   /** Returns the final state of a row. */
@@ -279,6 +288,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     reject(names, parentId, failure) {
       const state = { status: 'failed', failure } as const;
       addRows(names.map((name) => createEntry({ source: '', name, parentId }, state)));
+      showNewerVersion(failure);
     },
     rejectFolder(name, parentId, failure, retryFolder) {
       const entry = createEntry({ source: '', name, parentId }, { status: 'failed', failure });
