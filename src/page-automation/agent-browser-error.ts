@@ -1,21 +1,21 @@
 export type AgentBrowserErrorCode =
-  /** An argument, or the request itself, is malformed; nothing was done. */
+  /** An argument or the request itself is invalid. Nothing was done. */
   | 'bad-request'
-  /** The element is not the one that the agent has read of, or is gone. */
+  /** The element has gone, or is not the one that the agent has read about. */
   | 'stale-ref'
-  /** The element is hidden, disabled, or of another kind than the action needs. */
+  /** The element is hidden, disabled, or of the wrong kind for the action. */
   | 'not-interactable'
   | 'password-field'
   | 'capture-too-large'
   | 'unavailable'
   | 'timeout'
-  /** The main window is hidden, so that the page draws nothing. */
+  /** The main window is hidden, so the page does not render. */
   | 'window-hidden'
   | 'stale-cursor'
-  /** No rule of the person's own: the address is never open to the agent. */
+  /** The app never lets the agent open this address, whatever the user's website rules say. */
   | 'blocked-url'
   | 'navigation-failed'
-  /** What the page held is lost. */
+  /** The page is lost, with everything that was entered there. */
   | 'tab-crashed'
   | 'tab-limit'
   | 'handoff-cancelled'
@@ -24,8 +24,8 @@ export type AgentBrowserErrorCode =
   | 'site-read-only';
 
 /**
- * What an action on a page tells the agent when it does not happen: what went wrong, whether anything
- * was done, and what to call next.
+ * An error for the agent. Its message says what went wrong, whether anything was done, and what to
+ * call next.
  */
 export class AgentBrowserError extends Error {
   override readonly name = 'AgentBrowserError';

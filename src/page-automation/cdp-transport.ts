@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '../common/signal.ts';
 
-/** A page that can be driven over the DevTools protocol. */
+/** A page that can be controlled with the DevTools protocol. */
 export interface CdpTarget {
   readonly targetId: string;
   readonly url: string;
@@ -16,15 +16,18 @@ export type CdpEvent =
     }
   | { readonly kind: 'detached'; readonly targetId: string; readonly reason: string };
 
-/** The way to a browser's pages, whichever browser it is. A signal that has fired sends nothing. */
+/**
+ * Sends DevTools commands to the pages of a browser. Nothing is sent if the signal has already
+ * fired.
+ */
 export interface CdpTransport {
-  /** Those that it can drive now. */
+  /** Returns the pages that can be controlled now. */
   targets(signal?: AbortSignal): Promise<readonly CdpTarget[]>;
   isAttached(targetId: string): boolean;
   attach(targetId: string, signal?: AbortSignal): Promise<void>;
-  /** Never fails for a page that is gone. */
+  /** Resolves also if the page is gone. */
   detach(targetId: string): Promise<void>;
-  /** The caller bounds the wait: a command that is on its way is not taken back. */
+  /** Has no timeout of its own. A command that was sent cannot be cancelled. */
   send(
     targetId: string,
     method: string,

@@ -4,13 +4,13 @@ export const AGENT_HANDOFF_REASONS = ['login', 'captcha', 'decision'] as const;
 export type AgentHandoffReason = (typeof AGENT_HANDOFF_REASONS)[number];
 export const MAX_HANDOFF_DETAILS_LENGTH = 300;
 
-/** What the agent cannot do itself on a page. */
+/** Something on a page that the agent asks the user to do. */
 export interface AgentHandoff {
   readonly reason: AgentHandoffReason;
   readonly details?: string;
 }
 
-/** What the agent asks of the person. */
+/** Returns undefined if the reason is invalid. Long details are cut. */
 export function parseHandoffRequest(reason: unknown, details: unknown): AgentHandoff | undefined {
   if (!isAgentHandoffReason(reason)) return undefined;
   const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';

@@ -4,7 +4,7 @@ import { errorClassOf } from '../common/errors.ts';
 import { AgentBrowserError } from './agent-browser-error.ts';
 import { createAgentBrowserLog } from './log.ts';
 
-test('the log names hosts and kinds of failure, and nothing that a page or a person wrote', () => {
+test('logs hosts and error classes, but no text from pages or users', () => {
   const lines: string[] = [];
   const log = createAgentBrowserLog((line) => lines.push(line));
   log('moved from https://ann:w,o@shop.test:8443/cart?id=(7);k=[1]#a to HTTP://b.test/x.');
@@ -17,7 +17,7 @@ test('the log names hosts and kinds of failure, and nothing that a page or a per
   ]);
 });
 
-test('a line of any length is cut without getting stuck', () => {
+test('scrubs very long lines in linear time', () => {
   const log = createAgentBrowserLog(() => {});
   const startedAt = Date.now();
   for (const part of ['a://', 'a.', '(', 'a://(']) log(part.repeat(500_000));

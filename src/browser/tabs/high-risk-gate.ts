@@ -76,13 +76,9 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
   ): Promise<readonly HighRiskReason[]> {
     if (!settings.confirm) return [];
     const site = await siteRules?.decide(host, 'write');
-    const place = `session=${tab.sessionId} host=${host || '-'}`;
+    const logContext = `session=${tab.sessionId} host=${host || '-'}`;
     const declared = args.highRisk === true;
-    return highRiskReasonsFor(
-      { action, values: args, target, declared, site, place },
-      settings,
-      log,
-    );
+    return highRiskReasonsFor({ action, args, target, declared, site, logContext }, settings, log);
   }
 
   function tell(what: string, { tab, action, host }: Write, reasons: readonly HighRiskReason[]) {

@@ -71,8 +71,8 @@ export interface ChromeWriteContext extends ActionContext<ChromeTabHost, ChromeT
 }
 
 /**
- * Lets a write pass, after the person's word where it takes one; rejects with why not. Answers what it was
- * judged on, which is what it may be done to.
+ * Lets a write pass, after the person's word where it takes one; rejects with why not. Answers what
+ * it was judged on, which is what it may be done to.
  */
 export type AuthorizeWrite = (
   write: ChromeWriteContext,
@@ -113,7 +113,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     const isSeen = writeNeedsInspection(action, values) || refusePassword || isNewSite || declared;
     const target = isSeen ? await inspect(write, step) : undefined;
     const place = `${describeTab(tab)} host=${site.host || '-'}`;
-    const question = { action, values, target, declared, site, place };
+    const question = { action, args: values, target, declared, site, logContext: place };
     return { target, reasons: highRiskReasonsFor(question, await highRisk.get(), log) };
   }
 

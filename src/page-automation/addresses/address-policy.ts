@@ -1,10 +1,10 @@
-/** Why the agent may not open an address. */
+/** The reason why the agent must not open an address. */
 export type AgentBlockReason =
   'invalid-url' | 'scheme' | 'credentials' | 'loopback' | 'desk-service';
 
 /**
- * What forbids the agent to open the address, if anything. It judges names alone: a public name that
- * leads to this computer passes.
+ * Returns the reason why the agent must not open the address, or undefined if it may. Only checks
+ * the address itself: a public host name that resolves to this computer is allowed.
  */
 export function agentNavigationBlock(
   text: string,
@@ -18,7 +18,7 @@ export function agentNavigationBlock(
   return isThisComputer(address.hostname) ? 'loopback' : undefined;
 }
 
-/** Whether it leads to one of these services, by any name that this computer has for itself. */
+/** Returns true if the address is one of these services, under any name of this computer. */
 export function isProtectedUrl(address: URL, protectedUrls: readonly string[]): boolean {
   return protectedUrls.some((text) => {
     const service = URL.parse(text);
@@ -38,12 +38,13 @@ function portOf({ port, protocol }: URL): string {
   return port || (protocol === 'https:' || protocol === 'wss:' ? '443' : '80');
 }
 
-/** By the browser's own rule and by the hosts files that systems come with. */
+/**
+ * Names that browsers, or the default hosts files of operating systems, resolve to this computer.
+ */
 const OWN_NAMES =
   /^(.+\.)?localhost$|^localhost\.localdomain$|^localhost[46](\.localdomain[46])?$|^ip6-(localhost|loopback)$/;
 /**
- * Addresses are in their shortest form here, however they were written. The one of zeros stands for
- * every address of this computer, and a connection to it arrives.
+ * `URL` has normalized the addresses. Connections to "0.0.0.0" reach this computer, too.
  */
 const OWN_IPV4 = /^(127(\.\d+){3}|0\.0\.0\.0)$/;
 const OWN_IPV6 = /^\[::1?\]$|^\[::(ffff:)?7f[\da-f]{2}:[\da-f]{1,4}\]$|^\[::ffff:0:0\]$/;

@@ -11,7 +11,7 @@ import {
 
 const SERVICES = ['http://127.0.0.1:43130/?token=x', 'http://127.0.0.1:43132/v1'];
 
-test('the agent opens web sites, and this computer by none of its names', () => {
+test('lets the agent open websites, but this computer under no name', () => {
   const cases = {
     'https://shop.test/a?b#c': undefined,
     'http://10.0.0.8/': undefined,
@@ -39,7 +39,7 @@ test('the agent opens web sites, and this computer by none of its names', () => 
   }
 });
 
-test('a frame of the agent shows what the page made itself, but the tab only its first document', () => {
+test("allows local documents in frames of an agent's tab, and only the bootstrap address in the tab itself", () => {
   const cases: readonly (readonly [address: string, inTab?: string, inFrame?: string])[] = [
     ['about:blank#lease'],
     ['about:blank', 'scheme'],
@@ -58,8 +58,8 @@ test('a frame of the agent shows what the page made itself, but the tab only its
   assert.equal(leaseFromBootstrapUrl('https://shop.test/about:blank#lease'), undefined);
 });
 
-test("a person's tab reaches this computer, except for the app's services; the agent's does not", () => {
-  const cases: readonly (readonly [address: string, person: boolean, agent: boolean])[] = [
+test("lets the user's tabs reach this computer except the app's services, but not the agent's tabs", () => {
+  const cases: readonly (readonly [address: string, user: boolean, agent: boolean])[] = [
     ['https://shop.test/', true, true],
     ['wss://shop.test/', true, true],
     ['data:,a', true, true],
@@ -72,8 +72,8 @@ test("a person's tab reaches this computer, except for the app's services; the a
     ['chrome://settings/', false, false],
     ['nonsense', false, false],
   ];
-  for (const [address, person, agent] of cases) {
-    assert.equal(!shouldCancelGuestRequest(address, SERVICES), person, address);
+  for (const [address, user, agent] of cases) {
+    assert.equal(!shouldCancelGuestRequest(address, SERVICES), user, address);
     assert.equal(!shouldCancelAgentRequest(address, SERVICES), agent, address);
   }
   assert.equal(isAllowedGuestNavigation('http://localhost:5173/', SERVICES), true);

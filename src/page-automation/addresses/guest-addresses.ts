@@ -6,18 +6,18 @@ import {
   isProtectedUrl,
 } from './address-policy.ts';
 
-/** Every guest begins at this address, followed by the id of its lease. */
+/** The first address of every guest, followed by the ID of its lease. */
 const DESKTOP_BROWSER_BOOTSTRAP_PREFIX = 'about:blank#';
 
-/** Nothing leaves the page for these. */
+/** Schemes that cause no network request. */
 const PAGE_LOCAL_SCHEMES = ['about:', 'data:', 'blob:'];
 
-/** The host's name in lower case; empty when the text is no address. */
+/** Returns the host name in lower case, or "" if the text is not an address. */
 export function urlHost(text: string): string {
   return URL.parse(text)?.hostname.toLowerCase() ?? '';
 }
 
-/** The same for the log. */
+/** Returns the host name for a log line, or "-" if there is none. */
 export function hostOf(text: string): string {
   return urlHost(text) || '-';
 }
@@ -27,14 +27,20 @@ export function leaseFromBootstrapUrl(text: string): string | undefined {
   return text.slice(DESKTOP_BROWSER_BOOTSTRAP_PREFIX.length) || undefined;
 }
 
-/** Where a tab of the person's own may go: to web sites, also on this computer, but not to the app's services. */
+/**
+ * Returns true if one of the user's own tabs may open the address: any website, also on this
+ * computer, but none of the app's services.
+ */
 export function isAllowedGuestNavigation(text: string, protectedUrls: readonly string[]): boolean {
   const address = URL.parse(text);
   if (address?.protocol !== 'http:' && address?.protocol !== 'https:') return false;
   return !hasCredentials(address) && !isProtectedUrl(address, protectedUrls);
 }
 
-/** Why a frame of an agent's tab may not go to the address, if it may not. */
+/**
+ * Returns the reason why a frame in an agent's tab must not open the address, or undefined if it
+ * may.
+ */
 export function agentFrameNavigationBlock(
   text: string,
   isMainFrame: boolean,
@@ -48,7 +54,7 @@ export function agentFrameNavigationBlock(
   return isOwnDocument ? undefined : agentNavigationBlock(text, protectedUrls);
 }
 
-/** Of a tab of the person's own. */
+/** Returns true if a request from one of the user's own tabs must be blocked. */
 export function shouldCancelGuestRequest(text: string, protectedUrls: readonly string[]): boolean {
   const address = URL.parse(text);
   if (!address) return true;
@@ -58,11 +64,12 @@ export function shouldCancelGuestRequest(text: string, protectedUrls: readonly s
   return hasCredentials(address) || isProtectedUrl(address, protectedUrls);
 }
 
+/** Returns true if a request from an agent's tab must be blocked. */
 export function shouldCancelAgentRequest(text: string, protectedUrls: readonly string[]): boolean {
   const address = URL.parse(text);
   if (!address) return true;
   if (PAGE_LOCAL_SCHEMES.includes(address.protocol)) return false;
-  // A WebSocket is judged as the page at its address.
+  // The same rules apply to a WebSocket as to a page at its address.
   const page = address.href.replace(/^ws(?=s?:)/, 'http');
   return agentNavigationBlock(page, protectedUrls) !== undefined;
 }
@@ -76,7 +83,7 @@ const REASON_TEXT: Readonly<Record<AgentBlockReason, string>> = {
   'desk-service': `it is one of ${BRAND_SHORT_NAME}'s own local services`,
 };
 
-/** What the agent is told. */
+/** Returns the message for the agent about a blocked address. */
 export function describeAgentBlock(reason: AgentBlockReason): string {
   return `${BRAND_SHORT_NAME} never lets the agent browser open this address: ${REASON_TEXT[reason]}. This rule cannot be changed or trusted away; do not retry other spellings of the address, tell the user instead.`;
 }

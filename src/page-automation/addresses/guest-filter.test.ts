@@ -10,13 +10,15 @@ import { eventually } from '../../../tests/support/until.ts';
 import { createTestBrowser, openSite } from '../../platform/chromium/test-browser.ts';
 import type { GuestFilterFacts } from './guest-filter.ts';
 
-test("the agent's page reaches web sites, and nothing on this computer by any way", async (t) => {
+test("blocks every way from the agent's page to this computer", async (t) => {
   await build();
   const sites = await startWebSites();
   t.after(sites.stop);
-  // As if they came from the web.
-  const fromWeb = `--ip-address-space-overrides=${new URL(sites.origin).host}=public`;
-  const browser = createTestBrowser({ extraArguments: [...sites.browserArguments, fromWeb] });
+  // Treats these pages as if they came from the web.
+  const publicAddresses = `--ip-address-space-overrides=${new URL(sites.origin).host}=public`;
+  const browser = createTestBrowser({
+    extraArguments: [...sites.browserArguments, publicAddresses],
+  });
   t.after(browser.end);
   const own = await openSite();
   t.after(own.close);
@@ -48,7 +50,7 @@ test("the agent's page reaches web sites, and nothing on this computer by any wa
   assert.deepEqual(refusals.sort(), ['sub-frame loopback', 'websocket address']);
   assert.deepEqual(own.requests, []);
 
-  // No filter hears of this one.
+  // The filter does not see this request.
   let connections = 0;
   const server = createServer((socket) => {
     connections += 1;

@@ -1,4 +1,5 @@
-// Runs beside the browser, where each request of a guest is decided at once: `RequestFilter.script`.
+// Runs inside the browser process as `RequestFilter.script`, to decide on each request without a
+// round trip.
 import type { GuestRequest, RequestRule } from '../../platform/index.ts';
 import {
   agentFrameNavigationBlock,
@@ -7,9 +8,9 @@ import {
   shouldCancelGuestRequest,
 } from './guest-addresses.ts';
 
-/** What the filter knows of its guest. */
+/** Facts about the guest that the filter works for. */
 export interface GuestFilterFacts {
-  /** Whose tab it is. */
+  /** Whether the user or the agent opened the tab. */
   readonly tabOf: 'user' | 'agent';
   /** The addresses of the app's own services. */
   readonly protectedUrls: readonly string[];
@@ -19,7 +20,10 @@ declare const decideBy: (rule: RequestRule) => void;
 
 decideBy((request, facts) => refusalOf(request, facts as GuestFilterFacts));
 
-/** For a document of an agent's tab it is an `AgentBlockReason`. */
+/**
+ * Returns why a request must be blocked. For a document in an agent's tab, this is an
+ * `AgentBlockReason`.
+ */
 function refusalOf(
   { address, resource }: GuestRequest,
   { tabOf, protectedUrls }: GuestFilterFacts,

@@ -12,9 +12,9 @@ import {
 } from './owner-document.ts';
 
 export interface BrowserChoiceStore {
-  /** The built-in browser while nobody is signed in. */
+  /** Returns the built-in browser if nobody is signed in. */
   get(): Promise<BrowserChoice>;
-  /** Takes what a page sends. */
+  /** Stores the choice, which is unchecked input from a page. */
   put(choice: unknown): Promise<BrowserChoiceResult>;
   onChange(listener: () => void): Unsubscribe;
   ownerChanged(): void;

@@ -2,7 +2,7 @@ import { isOneOf, isRecord } from '../../common/records.ts';
 
 export const BROWSER_KINDS = ['builtin', 'chrome'] as const;
 
-/** Which browser the agent uses: the app's own, or the person's Chrome. */
+/** The browser that the agent uses: the built-in one or the user's Chrome. */
 export interface BrowserChoice {
   readonly browser: (typeof BROWSER_KINDS)[number];
 }

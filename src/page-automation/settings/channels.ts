@@ -5,7 +5,7 @@ import type { SiteRule } from './site-rule.ts';
 
 export interface SettingsRefusal<Code extends string> {
   readonly ok: false;
-  /** "unavailable": the settings could not be read or written. */
+  /** "unavailable" means that the settings could not be read or written. */
   readonly code: Code | 'signed-out' | 'unavailable';
 }
 
@@ -19,7 +19,7 @@ export type HighRiskSettingsResult =
 export type BrowserChoiceResult =
   { readonly ok: true; readonly choice: BrowserChoice } | SettingsRefusal<'invalid-choice'>;
 
-/** Each answers what holds now. */
+/** Each request returns the current rules. */
 export const siteRulesRequests = {
   list: pageRequest<[], SiteRulesResult>('ravk-desktop:site-rules-list', 'harness-page'),
   put: pageRequest<[rule: { readonly pattern: string; readonly tier: string }], SiteRulesResult>(
@@ -52,7 +52,7 @@ export const browserChoiceRequests = {
   ),
 } as const;
 
-/** The page then asks again. */
+/** Pushed after a change, so that the page requests the settings again. */
 export const siteRulesChanged = pagePush('ravk-desktop:site-rules-changed');
 export const highRiskChanged = pagePush('ravk-desktop:high-risk-changed');
 export const browserChoiceChanged = pagePush('ravk-desktop:browser-choice-changed');

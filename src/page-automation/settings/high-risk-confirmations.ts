@@ -2,16 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { ConfirmationTarget, HighRiskReason } from './high-risk-judgement.ts';
 
-/** The one act that a confirmation is for. */
+/** The single action that a confirmation is valid for. */
 export interface ConfirmationSubject {
   readonly sessionId: string;
   readonly action: string;
   readonly host: string;
-  /** The element itself, not only its number in one snapshot, and the key that is pressed there. */
+  /** Identifies the element, its visible texts and the pressed key: see `confirmationTargetOf`. */
   readonly target: string;
 }
 
-/** What the person is asked. */
+/** A question for the user about one high-risk action. */
 export interface ConfirmationRequest {
   readonly id: string;
   readonly sessionId: string;
@@ -19,9 +19,9 @@ export interface ConfirmationRequest {
   readonly host: string;
   readonly target: ConfirmationTarget;
   readonly reasons: readonly HighRiskReason[];
-  /** What the agent says that the act will do. */
+  /** The effect of the action, in the agent's words. */
   readonly impact?: string;
-  /** In milliseconds since 1970. */
+  /** Time in milliseconds since 1970. */
   readonly expiresAt: number;
 }
 
@@ -34,9 +34,9 @@ interface OpenRequest {
   readonly expiresAt: number;
 }
 
-/** A person's word for one act, which is good once and for that act alone. */
+/** Issues and checks confirmations by the user. Each is valid once, for a single action. */
 export class HighRiskConfirmations {
-  /** By id, the oldest first. */
+  /** From IDs to open requests, the oldest first. */
   readonly #open = new Map<string, OpenRequest>();
 
   issue(
@@ -65,7 +65,7 @@ export class HighRiskConfirmations {
     };
   }
 
-  /** Whether the act may be done now. It may not be done by the same word again. */
+  /** Returns true if the user has confirmed this action. A confirmation can be used once. */
   consume(id: unknown, subject: ConfirmationSubject): boolean {
     this.prune();
     if (typeof id !== 'string' || !isDeepStrictEqual(this.#open.get(id)?.subject, subject)) {
@@ -74,7 +74,7 @@ export class HighRiskConfirmations {
     return this.#open.delete(id);
   }
 
-  /** The conversation has ended. */
+  /** Call when the conversation has ended. */
   forget(sessionId: string): void {
     this.#dropWhere((open) => open.subject.sessionId === sessionId);
   }

@@ -1,22 +1,22 @@
 import type { HighRiskSettings } from './high-risk-settings.ts';
 import type { SiteTier } from './site-rule.ts';
 
-/** What a person is told of the control that the agent wants to use. */
+/** The element that the agent wants to use, as described to the user. */
 export interface ConfirmationTarget {
   readonly role: string;
   readonly name: string;
   readonly ref?: string | undefined;
 }
 
-/** What is known of one act before it is done. */
+/** Facts about an action that decide whether it is high-risk. */
 export interface HighRiskFacts {
   readonly action: string;
-  /** What the control is called. */
+  /** Texts that name the element. */
   readonly names: readonly string[];
   readonly submitsForm: boolean;
-  /** The agent itself calls the act high-risk. */
+  /** True if the agent itself has marked the action as high-risk. */
   readonly declared: boolean;
-  /** Of the rule that lets the agent act on the site, if there is one. */
+  /** Tier of the website rule, if the site has one. */
   readonly tier?: SiteTier | undefined;
 }
 
@@ -25,7 +25,7 @@ export type HighRiskReason =
   | { readonly kind: 'keyword'; readonly keyword: string }
   | { readonly kind: 'declared' };
 
-/** Why a person must be asked first; empty when nobody needs to be. */
+/** Returns the reasons for asking the user first. Empty if no confirmation is needed. */
 export function judgeHighRisk(
   settings: HighRiskSettings,
   facts: HighRiskFacts,
@@ -40,19 +40,21 @@ export function judgeHighRisk(
   ];
 }
 
-/** The first in the order of the settings. */
+/** Returns the first of the keywords that is part of a name. */
 function keywordIn(names: readonly string[], keywords: readonly string[]): string | undefined {
-  const folded = names.map(fold);
-  return keywords.find((keyword) => folded.some((name) => name.includes(fold(keyword))));
+  const normalizedNames = names.map(fold);
+  return keywords.find((keyword) => normalizedNames.some((name) => name.includes(fold(keyword))));
 }
 
-/** Some pages part the characters of a button, as in "删 除", or hide by others that nobody sees. */
+/**
+ * Removes spaces and invisible characters, with which some pages separate characters, as in "删 除".
+ */
 function fold(text: string): string {
-  const unseen = /[\s\u2800\p{Default_Ignorable_Code_Point}]+/gu;
-  return text.normalize('NFKC').toLowerCase().replace(unseen, '');
+  const invisible = /[\s\u2800\p{Default_Ignorable_Code_Point}]+/gu;
+  return text.normalize('NFKC').toLowerCase().replace(invisible, '');
 }
 
-/** For the log: neither names nor keywords. */
+/** Returns a description for the log, without any names or keywords. */
 export function describeHighRiskDecision(
   settings: HighRiskSettings,
   { action, submitsForm, tier }: HighRiskFacts,

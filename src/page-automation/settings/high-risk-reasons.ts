@@ -11,34 +11,36 @@ import {
 import type { HighRiskSettings } from './high-risk-settings.ts';
 import type { SiteDecision } from './site-access.ts';
 
-/** One write, as far as it is known before it is done. */
+/** An action that would change something on a page. */
 export interface PendingWrite {
   readonly action: WriteAction;
-  readonly values: ActionArguments;
-  /** Absent where nobody had to look at it. */
+  readonly args: ActionArguments;
+  /** Undefined if the element did not need an inspection. */
   readonly target: WriteTarget | undefined;
-  /** The agent itself calls the write high-risk. */
+  /** True if the agent itself has marked the action as high-risk. */
   readonly declared: boolean;
-  /** Of the rules for websites, on this write. */
+  /** Decision of the website rules on this action. */
   readonly site: SiteDecision | undefined;
-  /** Names the page in the log, such as "session=a1 host=shop.test". */
-  readonly place: string;
+  /** Identifies the page in the log, for example "session=a1 host=shop.test". */
+  readonly logContext: string;
 }
 
-/** Why a person must be asked before the write, in whichever browser; empty when nobody needs to be. */
+/**
+ * Returns the reasons for asking the user before the action. Empty if no confirmation is needed.
+ */
 export function highRiskReasonsFor(
-  { action, values, target, declared, site, place }: PendingWrite,
+  { action, args, target, declared, site, logContext }: PendingWrite,
   settings: HighRiskSettings,
   log: AgentBrowserLog,
 ): readonly HighRiskReason[] {
   const facts: HighRiskFacts = {
     action,
-    names: target ? keywordNamesOf(action, values, target) : [],
+    names: target ? keywordNamesOf(action, args, target) : [],
     submitsForm: target?.submitsForm === true,
     declared,
     tier: site?.kind === 'allow' ? site.rule?.tier : undefined,
   };
   const reasons = judgeHighRisk(settings, facts);
-  log(`high-risk decided; ${place} ${describeHighRiskDecision(settings, facts, reasons)}`);
+  log(`high-risk decided; ${logContext} ${describeHighRiskDecision(settings, facts, reasons)}`);
   return reasons;
 }

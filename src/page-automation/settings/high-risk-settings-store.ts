@@ -13,9 +13,9 @@ import {
 } from './owner-document.ts';
 
 export interface HighRiskSettingsStore {
-  /** The defaults while nobody is signed in. */
+  /** Returns the defaults if nobody is signed in. */
   get(): Promise<HighRiskSettings>;
-  /** Takes what a page sends: the settings to change. */
+  /** Changes some of the settings. The patch is unchecked input from a page. */
   put(patch: unknown): Promise<HighRiskSettingsResult>;
   onChange(listener: () => void): Unsubscribe;
   ownerChanged(): void;
@@ -37,12 +37,12 @@ export function createHighRiskSettingsStore(options: OwnerSettingsOptions): High
       movedAside: 'high-risk settings file was unreadable; moved aside, using the defaults',
     },
   });
-  let noted = '';
+  let loggedSummary = '';
 
   function note(settings: HighRiskSettings, signedIn: boolean): void {
     const summary = describeHighRiskSettings(settings) + (signedIn ? '' : ' owner=signed-out');
-    if (summary !== noted) log(`high-risk settings in effect; ${summary}`);
-    noted = summary;
+    if (summary !== loggedSummary) log(`high-risk settings in effect; ${summary}`);
+    loggedSummary = summary;
   }
 
   return Object.freeze<HighRiskSettingsStore>({

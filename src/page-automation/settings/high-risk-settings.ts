@@ -1,12 +1,12 @@
 import { isOneOf, isRecord, isText } from '../../common/records.ts';
 
-/** For which acts of the agent's browser a person is asked first. */
+/** Decides for which actions in web pages the agent must ask the user first. */
 export interface HighRiskSettings {
-  /** Without it nobody is asked for anything. */
+  /** If false, the agent never asks. */
   readonly confirm: boolean;
-  /** Also on a site whose rule lets the agent act. */
+  /** If true, submitting a form also needs a confirmation on sites where the agent may act. */
   readonly confirmFormSubmitOnOperate: boolean;
-  /** What a control is called that needs a person's word. */
+  /** Words in the name of an element that make an action on it high-risk. */
   readonly keywords: readonly string[];
 }
 
@@ -23,7 +23,10 @@ export const DEFAULT_HIGH_RISK_KEYWORDS = [
   '发布',
 ] as const;
 
-/** Hold also when the stored ones cannot be read: a fault never switches the questions off. */
+/**
+ * Also apply if the stored settings cannot be read, so that a fault never turns off the
+ * confirmations.
+ */
 export const DEFAULT_HIGH_RISK_SETTINGS: HighRiskSettings = {
   confirm: true,
   confirmFormSubmitOnOperate: true,
@@ -42,7 +45,7 @@ export function parseHighRiskSettings(value: unknown): HighRiskSettings | undefi
   return { confirm, confirmFormSubmitOnOperate, keywords };
 }
 
-/** One or more of the settings, and nothing else. */
+/** Returns undefined unless the value has one or more valid settings and nothing else. */
 export function parseHighRiskSettingsPatch(value: unknown): HighRiskSettingsPatch | undefined {
   if (!isRecord(value)) return undefined;
   const patch: { -readonly [Field in keyof HighRiskSettings]?: HighRiskSettings[Field] } = {};
@@ -57,31 +60,34 @@ export function parseHighRiskSettingsPatch(value: unknown): HighRiskSettingsPatc
   return Object.keys(patch).length > 0 ? patch : undefined;
 }
 
-/** Nothing when any of them is no keyword. */
+/** Returns the keywords without duplicates, or undefined if any of them is invalid. */
 export function parseHighRiskKeywords(value: unknown): readonly string[] | undefined {
   if (!Array.isArray(value) || value.length > MAX_HIGH_RISK_KEYWORDS) return undefined;
-  const byFold = new Map<string, string>();
+  const byLowerCase = new Map<string, string>();
   for (const entry of value) {
     const keyword = normalizeHighRiskKeyword(entry);
     if (keyword === undefined) return undefined;
-    const folded = keyword.toLowerCase();
-    if (!byFold.has(folded)) byFold.set(folded, keyword);
+    const lowerCase = keyword.toLowerCase();
+    if (!byLowerCase.has(lowerCase)) byLowerCase.set(lowerCase, keyword);
   }
-  return [...byFold.values()];
+  return [...byLowerCase.values()];
 }
 
-/** Returns the keywords of both lists without duplicates. Those of the first list go first if there are too many. */
+/**
+ * Returns the keywords of both lists without duplicates. Those of the first list go first if there
+ * are too many.
+ */
 export function mergeHighRiskKeywords(
   first: readonly unknown[],
   second: readonly unknown[],
 ): readonly string[] {
   const keywords = [...first, ...second].map(normalizeHighRiskKeyword);
-  const byFold = new Map<string, string>();
+  const byLowerCase = new Map<string, string>();
   for (const keyword of keywords) {
-    const folded = keyword?.toLowerCase() ?? '';
-    if (keyword !== undefined && !byFold.has(folded)) byFold.set(folded, keyword);
+    const lowerCase = keyword?.toLowerCase() ?? '';
+    if (keyword !== undefined && !byLowerCase.has(lowerCase)) byLowerCase.set(lowerCase, keyword);
   }
-  return [...byFold.values()].slice(0, MAX_HIGH_RISK_KEYWORDS);
+  return [...byLowerCase.values()].slice(0, MAX_HIGH_RISK_KEYWORDS);
 }
 
 function normalizeHighRiskKeyword(value: unknown): string | undefined {

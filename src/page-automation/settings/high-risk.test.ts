@@ -10,7 +10,7 @@ import { DEFAULT_HIGH_RISK_SETTINGS, type HighRiskSettings } from './high-risk-s
 import { createHighRiskSettingsStore } from './high-risk-settings-store.ts';
 import { createTestSettings } from './test-settings.ts';
 
-test('a person chooses what they are asked about, whole or in part', async (t) => {
+test('stores the settings of the user, all or some of them', async (t) => {
   const { options, lines, signIn } = createTestSettings(t);
   const store = createHighRiskSettingsStore(options);
   assert.deepEqual(await store.get(), DEFAULT_HIGH_RISK_SETTINGS);
@@ -43,7 +43,7 @@ test('a person chooses what they are asked about, whole or in part', async (t) =
   ]);
 });
 
-test('an act is high-risk for reasons that a person can read', () => {
+test('lists the reasons why an action is high-risk', () => {
   const plain: HighRiskFacts = { action: 'click', names: [], submitsForm: false, declared: false };
   const everything = { ...plain, names: ['确认付款'], submitsForm: true, declared: true };
   const cases: readonly (readonly [
@@ -77,13 +77,13 @@ test('an act is high-risk for reasons that a person can read', () => {
     const reasons = judgeHighRisk(settings, facts);
     assert.equal(describeHighRiskDecision(settings, facts, reasons), `action=click ${decision}`);
   }
-  // Both words are in the name; the one that comes first in the settings is told.
+  // The name contains both words. The first one in the settings is the reason.
   assert.deepEqual(judgeHighRisk(DEFAULT_HIGH_RISK_SETTINGS, { ...plain, names: ['确认付款'] }), [
     { kind: 'keyword', keyword: '付款' },
   ]);
 });
 
-test('a confirmation is good once, in time, and for its own act alone', (t) => {
+test('accepts a confirmation once, before it expires, and only for its own action', (t) => {
   t.mock.timers.enable({ apis: ['Date'] });
   const confirmations = new HighRiskConfirmations();
   const subject = { sessionId: 's1', action: 'click', host: 'shop.test', target: 'e5' };

@@ -8,7 +8,7 @@ import { ANN, createTestSettings } from './test-settings.ts';
 const CHROME = { browser: 'chrome' } as const;
 const BUILTIN = { browser: 'builtin' } as const;
 
-test('each person has settings of their own in each organization', async (t) => {
+test('stores separate settings for each user and organization', async (t) => {
   const { options, signIn, directory } = createTestSettings(t);
   const store = createBrowserChoiceStore(options);
   let told = 0;
@@ -44,14 +44,14 @@ test('each person has settings of their own in each organization', async (t) => 
 
   signIn(undefined);
   assert.deepEqual(await store.put(BUILTIN), { ok: false, code: 'signed-out' });
-  // Whoever signs out may have everything erased.
+  // A sign-out can delete all files.
   store.ownerChanged();
   rmSync(directory, { recursive: true });
   signIn(ANN);
   assert.deepEqual(await store.get(), BUILTIN);
 });
 
-test('a file of no use is kept under another name', async (t) => {
+test('renames an invalid file instead of deleting it', async (t) => {
   const { options, directory, lines } = createTestSettings(t);
   await createBrowserChoiceStore(options).put(CHROME);
   const [name = ''] = readdirSync(directory);
@@ -71,7 +71,7 @@ test('a file of no use is kept under another name', async (t) => {
   }
 });
 
-test('settings that cannot be read now are not replaced, and hold again later', async (t) => {
+test('does not overwrite settings that cannot be read, and reads them again later', async (t) => {
   const { options, directory, lines } = createTestSettings(t);
   await createBrowserChoiceStore(options).put(CHROME);
   const [name = ''] = readdirSync(directory);

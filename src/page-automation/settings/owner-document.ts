@@ -10,30 +10,30 @@ import { sha256Of } from '../../common/sha256.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { AgentBrowserLog } from '../log.ts';
 
-/** One person in one organization. The same person in another has other settings. */
+/** A user in an organization. The same user has separate settings in another organization. */
 export interface SettingsOwner {
   readonly userId: string;
   readonly organizationId: string | null;
 }
 
-/** What each store of settings is built with. */
+/** Options that all stores of settings share. */
 export interface OwnerSettingsOptions {
   readonly directory: string;
-  /** Nothing while nobody is signed in. */
+  /** Returns undefined if nobody is signed in. */
   readonly owner: () => SettingsOwner | undefined;
   readonly log: AgentBrowserLog;
   readonly now?: () => number;
 }
 
 export interface OwnerDocumentOptions<Value> extends OwnerSettingsOptions {
-  /** The beginning of the file's name. */
+  /** Prefix of the file names. */
   readonly name: string;
-  /** Holds while an owner has no file that can be used. */
+  /** The value for an owner without a usable file. */
   readonly empty: Value;
   readonly parse: (stored: Readonly<Record<string, unknown>>) => Value | undefined;
-  /** The value as members of the stored object. */
+  /** Returns the value as members of the stored JSON object. */
   readonly serialize: (value: Value) => Readonly<Record<string, unknown>>;
-  /** What the log calls the settings, and says when their file is of no use. */
+  /** Texts for the log. */
   readonly wording: {
     readonly subject: string;
     readonly unreadable: string;
@@ -41,21 +41,22 @@ export interface OwnerDocumentOptions<Value> extends OwnerSettingsOptions {
   };
 }
 
-/** One small file for each owner. */
+/** Stores one value per owner, each in its own small file. */
 export interface OwnerDocument<Value> {
   read(owner: SettingsOwner): Promise<Value>;
   /**
-   * Changes run one after another, each for whoever is signed in when its turn comes. Rejects with an
-   * `OwnerSignedOutError` when nobody is, and when the file cannot be read or written.
+   * Changes the value of the current owner. Changes run one after another, and each applies to the
+   * user who is signed in when it starts. Rejects with an `OwnerSignedOutError` if nobody is signed
+   * in, and with another error if the file cannot be read or written.
    */
   mutate<Answer>(change: (current: Value) => Change<Value, Answer>): Promise<Answer>;
-  /** After each write, and when the settings of somebody else apply. */
+  /** Called after each change, and when the settings of another owner apply. */
   onChange(listener: () => void): Unsubscribe;
-  /** To be called whenever somebody may have signed in or out. */
+  /** Call when a user may have signed in or out. */
   ownerChanged(): void;
 }
 
-/** Without `next` everything stays as it is. */
+/** Result of a change. Without `next`, the stored value stays the same. */
 export interface Change<Value, Answer> {
   readonly next?: Value;
   readonly value: Answer;
@@ -72,8 +73,8 @@ export class OwnerSignedOutError extends Error {
 
 interface Content<Value> {
   readonly value: Value;
-  /** The file holds something that nobody could read. It must not be replaced unseen. */
-  readonly hidden: boolean;
+  /** True if the file exists but cannot be read. It must not be overwritten. */
+  readonly isUnreadable: boolean;
 }
 
 const VERSION = 1;
@@ -86,8 +87,8 @@ export function createOwnerDocument<Value>(
     log(`${wording.subject} change listener failed`, errorClassOf(error)),
   );
   let cached: { readonly key: string; readonly content: Promise<Content<Value>> } | undefined;
-  let announced: string | undefined;
-  const inTurn = createQueue();
+  let announcedKey: string | undefined;
+  const changes = createQueue();
 
   const pathOf = (key: string) => join(directory, `${name}-${ownerFileDigest(key)}.json`);
 
@@ -97,23 +98,23 @@ export function createOwnerDocument<Value>(
       text = await readIfPresent(path);
     } catch (error) {
       log(wording.unreadable, errorClassOf(error));
-      return { value: empty, hidden: true };
+      return { value: empty, isUnreadable: true };
     }
-    if (text === undefined) return { value: empty, hidden: false };
+    if (text === undefined) return { value: empty, isUnreadable: false };
     const stored = parseJsonObject(text);
     const usable = stored?.version === VERSION && isDeepStrictEqual(stored.owner, owner);
     const value = usable ? parse(stored) : undefined;
-    if (value !== undefined) return { value, hidden: false };
+    if (value !== undefined) return { value, isUnreadable: false };
     try {
       await rename(path, `${path}.corrupt-${now()}`);
       log(wording.movedAside);
-      return { value: empty, hidden: false };
+      return { value: empty, isUnreadable: false };
     } catch (error) {
       log(
         `${wording.subject} file was unreadable and could not be moved aside`,
         errorClassOf(error),
       );
-      return { value: empty, hidden: true };
+      return { value: empty, isUnreadable: true };
     }
   }
 
@@ -122,9 +123,9 @@ export function createOwnerDocument<Value>(
     if (cached?.key === key) return cached.content;
     const entry = { key, content: load(pathOf(key), owner) };
     cached = entry;
-    void entry.content.then(({ hidden }) => {
-      // The next one who asks tries again.
-      if (hidden && cached === entry) cached = undefined;
+    void entry.content.then(({ isUnreadable }) => {
+      // The next call tries to read the file again.
+      if (isUnreadable && cached === entry) cached = undefined;
     });
     return entry.content;
   }
@@ -133,14 +134,14 @@ export function createOwnerDocument<Value>(
     const owner = options.owner();
     if (!owner) throw new OwnerSignedOutError();
     const content = await contentFor(owner);
-    if (content.hidden) throw new Error('the stored settings cannot be read');
+    if (content.isUnreadable) throw new Error('the stored settings cannot be read');
     const { next, value } = change(content.value);
     if (next === undefined) return value;
     const key = ownerKeyOf(owner);
     await mkdir(directory, { recursive: true, mode: 0o700 });
     writeJsonAtomic(pathOf(key), { version: VERSION, owner, ...serialize(next) });
     if (cached?.key === key) {
-      cached = { key, content: Promise.resolve({ value: next, hidden: false }) };
+      cached = { key, content: Promise.resolve({ value: next, isUnreadable: false }) };
     }
     changed.emit();
     return value;
@@ -148,14 +149,14 @@ export function createOwnerDocument<Value>(
 
   return Object.freeze<OwnerDocument<Value>>({
     read: async (owner) => (await contentFor(owner)).value,
-    mutate: (change) => inTurn(() => run(change)),
+    mutate: (change) => changes(() => run(change)),
     onChange: changed.subscribe,
     ownerChanged() {
       const owner = options.owner();
       const key = owner && ownerKeyOf(owner);
-      if (key === announced) return;
-      announced = key;
-      // Whoever signs out may have all files deleted.
+      if (key === announcedKey) return;
+      announcedKey = key;
+      // A sign-out can delete all files.
       cached = undefined;
       changed.emit();
     },
@@ -170,17 +171,17 @@ function ownerFileDigest(ownerKey: string): string {
   return sha256Of(ownerKey).slice(0, 32);
 }
 
-/** A change's answer for whoever cannot catch errors. */
+/** Turns the errors of a change into results for a page, and logs them. */
 export async function toChangeResult<Answer>(
   change: Promise<Answer>,
   log: AgentBrowserLog,
-  what: string,
+  operation: string,
 ): Promise<Answer | { readonly ok: false; readonly code: 'signed-out' | 'unavailable' }> {
   try {
     return await change;
   } catch (error) {
     if (error instanceof OwnerSignedOutError) return { ok: false, code: error.code };
-    log(`${what} failed`, errorClassOf(error));
+    log(`${operation} failed`, errorClassOf(error));
     return { ok: false, code: 'unavailable' };
   }
 }

@@ -6,7 +6,7 @@ export type SiteAccess = 'read' | 'write';
 
 export type SiteDecision =
   | { readonly kind: 'allow'; readonly host: string; readonly rule?: SiteRule }
-  /** Nobody has said yet whether the agent may write there. */
+  /** No rule says whether the agent may act there, so the user must be asked. */
   | { readonly kind: 'ask'; readonly host: string }
   | SiteDenial;
 
@@ -15,7 +15,7 @@ export interface SiteDenial {
   readonly host: string;
   readonly rule: SiteRule;
   readonly code: 'site-blocked' | 'site-read-only';
-  /** Where the rule is kept, when that is not this app. */
+  /** Present if the rule is stored in the Chrome extension instead of this app. */
   readonly place?: 'chrome-extension';
 }
 
@@ -34,14 +34,16 @@ export function decideSiteAccess(
   return { kind: 'allow', host, rule };
 }
 
-/** The host's own rule comes before that of a domain, and a narrower domain before a wider one. */
+/** Returns the rule for exactly this host, or the rule of the narrowest domain that contains it. */
 export function siteRuleFor(rules: readonly SiteRule[], host: string): SiteRule | undefined {
   const matching = rules.filter(({ pattern }) => sitePatternMatches(pattern, host));
   const own = matching.find(({ pattern }) => pattern === host);
   return own ?? matching.sort((a, b) => b.pattern.length - a.pattern.length)[0];
 }
 
-/** Tells the agent what is refused, that this is final, and what the person can do. */
+/**
+ * Returns the message for the agent: what is refused, that this is final, and what the user can do.
+ */
 export function describeSiteDenial({ host, rule, code, place }: SiteDenial): string {
   const by = rule.pattern === host ? 'a website rule' : `the website rule ${rule.pattern}`;
   const where =

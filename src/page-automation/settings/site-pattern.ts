@@ -1,12 +1,12 @@
 import { isText } from '../../common/records.ts';
 
-/** With the "*." of a whole domain. */
+/** Includes the "*." of a pattern for a domain. */
 const MAX_PATTERN_LENGTH = 260;
 const IPV4 = /^\d{1,3}(\.\d{1,3}){3}$/;
 
 /**
- * The one spelling of a site: its host as browsers write it, or "*." and a domain for every host below
- * that domain. Nothing for what is neither.
+ * Returns the canonical form of a pattern: a host name as browsers write it, or "*." and a domain
+ * for all hosts below that domain. Returns undefined if the pattern is invalid.
  */
 export function normalizeSitePattern(value: unknown): string | undefined {
   if (!isText(value)) return undefined;
@@ -16,7 +16,7 @@ export function normalizeSitePattern(value: unknown): string | undefined {
   const host = canonicalHost(wildcard ? text.slice(2) : text);
   if (host === undefined || (wildcard && isIpAddress(host))) return undefined;
   const pattern = wildcard ? `*.${host}` : host;
-  // What is stored is read by the same rules, and other scripts grow when they are written out.
+  // Non-Latin names become longer in this form, and the stored pattern must pass the same check.
   return pattern.length > MAX_PATTERN_LENGTH ? undefined : pattern;
 }
 
@@ -32,12 +32,12 @@ function isIpAddress(host: string): boolean {
   return host.startsWith('[') || IPV4.test(host);
 }
 
-/** A host name as rules know it: "Shop.test." is "shop.test". */
+/** Normalizes a host name for rules, for example "Shop.test." to "shop.test". */
 export function siteHostOf(hostname: string): string {
   return hostname.toLowerCase().replace(/\.$/, '');
 }
 
-/** "*.shop.test" is every host below shop.test, and not shop.test itself. */
+/** The pattern "*.shop.test" matches all hosts below shop.test, but not shop.test itself. */
 export function sitePatternMatches(pattern: string, host: string): boolean {
   if (!pattern.startsWith('*.')) return host === pattern;
   const domain = pattern.slice(1);

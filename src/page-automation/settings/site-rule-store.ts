@@ -15,20 +15,24 @@ import {
 import { normalizeSitePattern, siteHostOf } from './site-pattern.ts';
 import { parseSiteRule, SITE_TIERS, type SiteRule, type SiteRuleSource } from './site-rule.ts';
 
-/** Where the person who is signed in lets the agent's browser go, and what it may do there. */
+/**
+ * Stores the website rules of the signed-in user: where the agent may go and what it may do there.
+ */
 export interface SiteRuleStore {
-  /** Sorted by pattern. */
+  /** Returns all rules, sorted by pattern. */
   list(): Promise<readonly SiteRule[]>;
   decide(hostname: string, access: SiteAccess): Promise<SiteDecision>;
-  /** Takes what a page sends, as `remove` does. */
+  /**
+   * Adds or changes a rule. The arguments of `put` and `remove` are unchecked input from a page.
+   */
   put(pattern: unknown, tier: unknown): Promise<SiteRulesResult>;
   remove(pattern: unknown): Promise<SiteRulesResult>;
   /**
-   * Lets the agent act on a host that no rule speaks of yet, and answers the rule that holds there,
-   * even one that blocks it. Rejects when none could be made.
+   * Adds a rule that lets the agent act on a host, unless a rule for it exists. Returns the rule
+   * that applies, even if that blocks the host. Rejects if the rule cannot be stored.
    */
   trust(hostname: string, sessionId: string): Promise<SiteRule>;
-  /** Takes over, once for each person, the sites that an earlier version trusted. */
+  /** Imports the trusted sites of an earlier version. Works once for each user. */
   importLegacyTrust(sites: readonly LegacyTrustedSite[]): Promise<LegacyImport>;
   onChange(listener: () => void): Unsubscribe;
   ownerChanged(): void;
@@ -46,12 +50,12 @@ export interface LegacyImport {
 
 interface SiteRules {
   readonly rules: readonly SiteRule[];
-  /** When the sites of the earlier version were taken over. */
+  /** Time when the trusted sites of an earlier version were imported. */
   readonly importedAt?: number;
 }
 
 const MAX_RULES = 2000;
-const NONE: SiteRules = { rules: [] };
+const NO_RULES: SiteRules = { rules: [] };
 const SUBJECT = 'website rules';
 
 export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStore {
@@ -59,7 +63,7 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
   const document = createOwnerDocument<SiteRules>({
     ...options,
     name: 'site-rules',
-    empty: NONE,
+    empty: NO_RULES,
     parse: fromDisk,
     serialize: toDisk,
     wording: {
@@ -68,20 +72,20 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
       movedAside: 'website rules file was unreadable; moved aside and starting empty',
     },
   });
-  let saidThatNobodyIsThere = false;
+  let hasLoggedSignedOut = false;
 
   async function current(): Promise<readonly SiteRule[]> {
     const signedIn = owner();
-    if (!signedIn && !saidThatNobodyIsThere) {
+    if (!signedIn && !hasLoggedSignedOut) {
       log('website rules not applied: nobody is signed in; every site counts as unlisted');
     }
-    saidThatNobodyIsThere = !signedIn;
+    hasLoggedSignedOut = !signedIn;
     return signedIn ? (await document.read(signedIn)).rules : [];
   }
 
-  /** The change answers the same rules when there is nothing to write. */
+  /** The change must return the same array if there is nothing to store. */
   function changeRules(
-    what: string,
+    operation: string,
     change: (rules: readonly SiteRule[]) => readonly SiteRule[],
   ): Promise<SiteRulesResult> {
     const answer = document.mutate<SiteRulesResult>((before) => {
@@ -89,7 +93,7 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
       const value = { ok: true, rules: sorted(rules) } as const;
       return rules === before.rules ? { value } : { next: { ...before, rules }, value };
     });
-    return toChangeResult(answer, log, `${SUBJECT} ${what}`);
+    return toChangeResult(answer, log, `${SUBJECT} ${operation}`);
   }
 
   return Object.freeze<SiteRuleStore>({
@@ -148,7 +152,7 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
   });
 }
 
-/** What cannot be read of a rule is left out, and so is a second rule for one pattern. */
+/** Skips invalid rules and a second rule for the same pattern. */
 function fromDisk({ rules, migrations }: Readonly<Record<string, unknown>>): SiteRules | undefined {
   if (!Array.isArray(rules)) return undefined;
   const byPattern = new Map<string, SiteRule>();
@@ -171,7 +175,7 @@ function assertRoom(rules: readonly SiteRule[]): void {
   if (rules.length >= MAX_RULES) throw new Error('too many website rules');
 }
 
-/** Nobody trusts a whole domain by one page of it. */
+/** Returns undefined for patterns: trusting one page must not trust its whole domain. */
 function trustableHost(hostname: string): string | undefined {
   const pattern = normalizeSitePattern(siteHostOf(hostname));
   return pattern?.startsWith('*.') ? undefined : pattern;

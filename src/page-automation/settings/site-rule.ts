@@ -2,11 +2,11 @@ import { isFiniteNumber, isOneOf, isRecord, isText } from '../../common/records.
 import { isSessionId } from '../harness-ids.ts';
 import { normalizeSitePattern } from './site-pattern.ts';
 
-/** The agent may not go there, may only read there, or may also click and type there. */
+/** Allows the agent nothing, only reading, or also clicking and typing. */
 export const SITE_TIERS = ['block', 'read', 'operate'] as const;
 export type SiteTier = (typeof SITE_TIERS)[number];
 
-/** What a person allows the agent's browser on a site. Times are in milliseconds since 1970. */
+/** Permission of the agent on a website. Times are in milliseconds since 1970. */
 export interface SiteRule {
   readonly pattern: string;
   readonly tier: SiteTier;
@@ -15,9 +15,9 @@ export interface SiteRule {
 }
 
 export type SiteRuleSource =
-  /** Made in the settings. */
+  /** Added in the settings. */
   | { readonly kind: 'manual'; readonly at: number }
-  /** Made from a conversation, which rules taken over from an earlier version do not name. */
+  /** Added from a conversation. Rules imported from an earlier version have no session ID. */
   | { readonly kind: 'session-trust'; readonly at: number; readonly sessionId?: string };
 
 export function parseSiteRule(value: unknown): SiteRule | undefined {

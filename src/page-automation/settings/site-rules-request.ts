@@ -3,12 +3,12 @@ import { normalizeSitePattern, siteHostOf } from './site-pattern.ts';
 import type { SiteRule } from './site-rule.ts';
 import type { LegacyImport, LegacyTrustedSite, SiteRuleStore } from './site-rule-store.ts';
 
-/** What the harness asks of the rules on a person's word. */
+/** Changes of website rules that the harness requests for the user. */
 export type AgentSiteRulesRequest =
   | { readonly op: 'trust'; readonly host: string; readonly sessionId: string }
   | { readonly op: 'import-legacy'; readonly sites: readonly LegacyTrustedSite[] };
 
-/** Rejects with an `AgentBrowserError` for a host that no page has. */
+/** Rejects with an `AgentBrowserError` if the host is not a host name. */
 export async function answerSiteRulesRequest(
   store: Pick<SiteRuleStore, 'trust' | 'importLegacyTrust'>,
   request: AgentSiteRulesRequest,

@@ -9,7 +9,7 @@ import { createSiteRuleStore } from './site-rule-store.ts';
 import { answerSiteRulesRequest } from './site-rules-request.ts';
 import { createTestSettings } from './test-settings.ts';
 
-test('a site has one spelling', () => {
+test('normalizes the patterns of sites', () => {
   const cases: readonly (readonly [given: unknown, pattern: string | undefined])[] = [
     [' *.Shop.TEST. ', '*.shop.test'],
     ['bücher.test', 'xn--bcher-kva.test'],
@@ -26,7 +26,7 @@ test('a site has one spelling', () => {
   }
 });
 
-test('the narrowest rule decides what the agent may do on a site', () => {
+test('applies the narrowest rule that matches a site', () => {
   const rules = Object.entries({
     '*.shop.test': 'block',
     'shop.test': 'read',
@@ -57,19 +57,19 @@ test('the narrowest rule decides what the agent may do on a site', () => {
   }
 });
 
-test('a person says where the agent may act, and nobody else can widen it', async (t) => {
+test('lets the user decide where the agent may act, also against a trust request', async (t) => {
   const { options, directory } = createTestSettings(t);
   const store = createSiteRuleStore(options);
   let changes = 0;
   store.onChange(() => void changes++);
   const tiers = async () => (await store.list()).map(({ pattern, tier }) => `${pattern} ${tier}`);
 
-  // Both at once: the second sees the first.
-  const answers = await Promise.all([
+  // Of two simultaneous changes, the second is based on the first.
+  const results = await Promise.all([
     store.put('*.Shop.test', 'read'),
     store.put('b.test', 'read'),
   ]);
-  assert.equal(answers[1].ok && answers[1].rules.length, 2);
+  assert.equal(results[1].ok && results[1].rules.length, 2);
   await store.put('*.shop.test', 'block');
   await store.put('*.shop.test', 'block');
   assert.deepEqual(await store.put('a/b', 'read'), { ok: false, code: 'invalid-pattern' });
@@ -95,7 +95,7 @@ test('a person says where the agent may act, and nobody else can widen it', asyn
   assert.deepEqual(await store.importLegacyTrust(sites), { imported: 0, alreadyDone: true });
   await store.remove('b.test');
 
-  // Written by hand, a rule may be wrong or there twice; the others hold.
+  // In a file edited by hand, invalid and duplicate rules are skipped and the others apply.
   const file = join(directory, readdirSync(directory)[0] ?? '');
   const stored = JSON.parse(readFileSync(file, 'utf8'));
   const [first] = stored.rules;
@@ -107,7 +107,7 @@ test('a person says where the agent may act, and nobody else can widen it', asyn
   assert.equal((await again.importLegacyTrust(sites)).alreadyDone, true);
 });
 
-test('the agent can only have the very host trusted that a page has', async (t) => {
+test('trusts only exact host names, no patterns', async (t) => {
   const store = createSiteRuleStore(createTestSettings(t).options);
   const trust = (host: string) =>
     answerSiteRulesRequest(store, { op: 'trust', host, sessionId: 's' });
@@ -117,7 +117,7 @@ test('the agent can only have the very host trusted that a page has', async (t) 
   }
 });
 
-test('there is an end to the number of rules', async (t) => {
+test('limits the number of rules', async (t) => {
   const { options, lines } = createTestSettings(t);
   const store = createSiteRuleStore(options);
   const many = Array.from({ length: 2000 }, (_, index) => ({ host: `h${index}`, trustedAt: 1 }));

@@ -6,7 +6,7 @@ import type { OwnerSettingsOptions, SettingsOwner } from './owner-document.ts';
 
 export const ANN: SettingsOwner = { userId: 'ann', organizationId: 'o1' };
 
-/** For tests: a folder of settings, with Ann signed in until the test says otherwise. */
+/** Creates a folder of settings for tests. Ann is signed in until the test changes that. */
 export function createTestSettings(t: TestContext) {
   const directory = join(mkdtempSync(join(tmpdir(), 'orvane-settings-')), 'settings');
   t.after(() => rmSync(join(directory, '..'), { recursive: true }));

@@ -27,9 +27,9 @@ export interface SnapshotResult extends PageInfo {
 export const AGENT_SNAPSHOT_ACTIONS = { snapshot };
 
 /** How the agent reads a page: an outline, whose refs its other actions take. */
-async function snapshot(context: ActionContext, values: ActionArguments): Promise<SnapshotResult> {
+async function snapshot(context: ActionContext, args: ActionArguments): Promise<SnapshotResult> {
   const { host, tab } = context;
-  const { ref, cursor, scope } = readArguments(tab, values);
+  const { ref, cursor, scope } = readArguments(tab, args);
   await sendCommand(context, 'Accessibility.enable');
   const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
   const { text, refs, found } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], scope);
@@ -45,15 +45,16 @@ async function snapshot(context: ActionContext, values: ActionArguments): Promis
   const fingerprint = snapshotFingerprint(text, host.snapshotMaxChars, scope);
   const parts = paginateSnapshot(text, host.snapshotMaxChars);
   const part = cursor?.part ?? 1;
-  const shown = parts[part - 1];
-  if (shown === undefined || (cursor && cursor.fingerprint !== fingerprint)) throw staleCursor();
+  const requestedPart = parts[part - 1];
+  if (requestedPart === undefined || (cursor && cursor.fingerprint !== fingerprint))
+    throw staleCursor();
 
   tab.refs = refs;
   // The agent's own ref may be another element's by now.
   const [scopeRef] = [...refs].find(([, node]) => node === scope) ?? [];
   return {
     ...host.pageInfo(tab),
-    snapshot: shown,
+    snapshot: requestedPart,
     part,
     parts: parts.length,
     ...(scopeRef && { ref: scopeRef }),
@@ -69,12 +70,12 @@ interface SnapshotRequest {
   readonly scope: number | undefined;
 }
 
-function readArguments(tab: PageTab, values: ActionArguments): SnapshotRequest {
-  const { ref } = values;
+function readArguments(tab: PageTab, args: ActionArguments): SnapshotRequest {
+  const { ref } = args;
   if (ref !== undefined && (typeof ref !== 'string' || ref === '')) {
     throw badRequest('ref must be an element ref from the latest browser_snapshot, such as e14');
   }
-  const cursor = readCursor(values.cursor);
+  const cursor = readCursor(args.cursor);
   if (ref === undefined) return { ref, cursor, scope: cursor?.scope };
   const scope = tab.refs.get(ref);
   if (scope === undefined) throw staleRef(ref);

@@ -1,11 +1,14 @@
 import { isText } from '../../common/records.ts';
 import type { ScannedTable } from './scan.ts';
 
-/** A table in which every row has a cell in every column: what spans several places stands in each. */
+/**
+ * A table with a text in every row and column. The text of a spanning cell appears in all that it
+ * covers.
+ */
 export interface TableGrid {
-  /** Their names, from the header rows. */
+  /** Column names, from the header rows. */
   readonly columns: readonly string[];
-  /** The rows below the header rows, from the wanted one on. */
+  /** Rows below the header rows, starting at the requested offset. */
   readonly body: readonly (readonly string[])[];
 }
 
@@ -13,7 +16,7 @@ const MAX_COLUMNS = 200;
 
 interface Covered {
   readonly text: string;
-  /** This one included. */
+  /** Number of rows that it still covers, including the current one. */
   readonly rows: number;
 }
 
@@ -21,26 +24,26 @@ export function layoutTable({ rows, headerRows }: ScannedTable, offset = 0): Tab
   const headers: (readonly string[])[] = [];
   const body: (readonly string[])[] = [];
   let width = 0;
-  /** By column, what stands in the row at hand. */
-  let line: (Covered | undefined)[] = [];
+  /** The cell in each column of the current row. */
+  let columnCells: (Covered | undefined)[] = [];
   for (const [index, { cells, spans, texts }] of rows.entries()) {
     let column = 0;
     for (let cell = 0; cell < cells; cell += 1) {
-      while (line[column]) column += 1;
+      while (columnCells[column]) column += 1;
       if (column >= MAX_COLUMNS) break;
       const span = spans.get(cell) ?? { rows: 1, columns: 1 };
       const text = texts[cell];
-      const covered = { text: isText(text) ? text : '', rows: span.rows };
+      const spanning = { text: isText(text) ? text : '', rows: span.rows };
       const end = Math.min(column + span.columns, MAX_COLUMNS);
-      for (; column < end; column += 1) line[column] ??= covered;
+      for (; column < end; column += 1) columnCells[column] ??= spanning;
     }
-    width = Math.max(width, line.length);
+    width = Math.max(width, columnCells.length);
     const target = index < headerRows ? headers : index >= headerRows + offset ? body : undefined;
-    target?.push(Array.from(line, (place) => place?.text ?? ''));
-    line = line.map((place) =>
-      place && place.rows > 1 ? { ...place, rows: place.rows - 1 } : undefined,
+    target?.push(Array.from(columnCells, (columnCell) => columnCell?.text ?? ''));
+    columnCells = columnCells.map((columnCell) =>
+      columnCell && columnCell.rows > 1 ? { ...columnCell, rows: columnCell.rows - 1 } : undefined,
     );
-    while (line.length > 0 && !line.at(-1)) line.pop();
+    while (columnCells.length > 0 && !columnCells.at(-1)) columnCells.pop();
   }
   return {
     columns: Array.from({ length: width }, (_, column) => nameColumn(headers, column)),
@@ -48,7 +51,7 @@ export function layoutTable({ rows, headerRows }: ScannedTable, offset = 0): Tab
   };
 }
 
-/** What stands above the column, from the top down, each text once. */
+/** Joins the header texts of a column from top to bottom, without repetitions. */
 function nameColumn(headers: TableGrid['body'], column: number): string {
   const texts = headers.map((texts) => texts[column]).filter(Boolean);
   const parts = texts.filter((text, index) => text !== texts[index - 1]);

@@ -6,20 +6,20 @@ import { hasMoreRowsElsewhere, pluralize, tableTitle } from './table-text.ts';
 
 export interface TableListing extends PageInfo {
   readonly tables: readonly TableListEntry[];
-  /** How many the page has beside these. */
+  /** Number of tables on the page that are not listed. */
   readonly more?: number;
-  /** All of it, as the agent reads it. */
+  /** The whole result as text for the agent. */
   readonly text: string;
 }
 
 export interface TableListEntry {
-  /** "t1" and so on, until the next listing. */
+  /** Such as "t1". Valid until the next listing. */
   readonly ref: string;
   readonly kind: TableKind;
   readonly name: string;
   readonly rows: number;
   readonly columns: number;
-  /** The names of the first columns. */
+  /** Names of the first columns. */
   readonly headers: readonly string[];
   readonly nested: boolean;
   readonly declaredRows?: number;
@@ -32,14 +32,14 @@ export async function listTables(
   _values: ActionArguments,
 ): Promise<TableListing> {
   const { host, tab } = context;
-  const answer = await scanPageTables(context, { mode: 'list' });
-  const tables = Array.isArray(answer.tables)
-    ? answer.tables.flatMap((table) => parseTable(table) ?? [])
+  const result = await scanPageTables(context, { mode: 'list' });
+  const tables = Array.isArray(result.tables)
+    ? result.tables.flatMap((table) => parseTable(table) ?? [])
     : [];
   const info = host.pageInfo(tab);
   tab.listedTables = { url: info.url, fingerprints: tables.map((table) => table.fingerprint) };
 
-  const more = Number.isInteger(answer.total) ? Number(answer.total) - tables.length : 0;
+  const more = Number.isInteger(result.total) ? Number(result.total) - tables.length : 0;
   const entries = tables.map(describeTable);
   const lines = entries.map(({ entry, line }) => `- ${entry.ref} ${line}`);
   return {

@@ -20,31 +20,31 @@ export interface TablePage extends PageInfo {
   readonly rows: readonly TablePageRow[];
   readonly offset: number;
   readonly totalRows: number;
-  /** Where the next read begins. */
+  /** Offset of the next page of rows, if there is one. */
   readonly nextOffset?: number;
   readonly declaredRows?: number;
   readonly note?: string;
-  /** All of it, as the agent reads it. */
+  /** The whole result as text for the agent. */
   readonly text: string;
 }
 
 export interface TablePageRow {
-  /** From 1, below the header rows. */
+  /** Number of the row below the header rows, starting at 1. */
   readonly index: number;
-  /** In the whole table, of which the page may hold only a part. */
+  /** Position in the whole table, of which the page may contain only a part. */
   readonly position?: number;
-  /** In a tree. */
+  /** Depth in a tree. */
   readonly level?: number;
   readonly cells: readonly string[];
 }
 
 export const MAX_TABLE_PAGE_ROWS = 200;
-/** For a read that does not say how many it wants. */
+/** Number of rows if the agent does not specify one. */
 export const DEFAULT_TABLE_PAGE_ROWS = 50;
-/** Of the rows of one read. */
+/** Limit for the texts of all rows in one result. */
 const MAX_TABLE_PAGE_CHARS = 30_000;
 
-/** One page of a table's rows, under the names of its columns. */
+/** Reads one page of a table's rows. */
 export async function readTable(
   context: ActionContext,
   values: ActionArguments,
@@ -85,14 +85,14 @@ export async function readTable(
 function wholeArgument(
   values: ActionArguments,
   name: 'offset' | 'limit',
-  least: number,
-  most: number,
+  min: number,
+  max: number,
 ): number | undefined {
   const value = values[name];
   if (value === undefined) return undefined;
   const number = Number.isInteger(value) ? Number(value) : Number.NaN;
-  if (number >= least && number <= most) return number;
-  throw badRequest(`${name} must be a whole number between ${least} and ${most}`);
+  if (number >= min && number <= max) return number;
+  throw badRequest(`${name} must be a whole number between ${min} and ${max}`);
 }
 
 const LIST_FIRST =
@@ -104,10 +104,10 @@ async function findTable(
   request: { readonly mode: 'read'; readonly offset: number; readonly limit: number },
 ): Promise<ScannedTable> {
   const { host, tab } = context;
-  const answer = await scan();
-  const table = parseTable(answer.table);
+  const result = await scan();
+  const table = parseTable(result.table);
   if (table) return table;
-  switch (answer.error) {
+  switch (result.error) {
     case 'stale':
       throw staleTable();
     case 'not-table':
@@ -117,7 +117,7 @@ async function findTable(
         'there is no table on this page (no table element and no ARIA grid, treegrid or table). Use browser_snapshot to read it.',
       );
     case 'many': {
-      const total = Number.isInteger(answer.total) ? answer.total : 2;
+      const total = Number.isInteger(result.total) ? result.total : 2;
       throw badRequest(`the page has ${total} tables; say which one. ${LIST_FIRST}`);
     }
     default:
@@ -157,19 +157,19 @@ interface Page {
   readonly rows: readonly TablePageRow[];
   readonly offset: number;
   readonly nextOffset: number | undefined;
-  /** Ended by its size, before the limit. */
-  readonly cut: boolean;
+  /** True if the page has fewer rows than requested, to limit its size. */
+  readonly isTruncated: boolean;
 }
 
 function cutPage(table: ScannedTable, offset: number, limit: number): Page {
   const { columns, body } = layoutTable(table, offset);
   const rows: TablePageRow[] = [];
   let size = 0;
-  let cut = false;
+  let isTruncated = false;
   for (const [place, cells] of body.slice(0, limit).entries()) {
     size += cells.reduce((sum, text) => sum + text.length + 3, 8);
-    cut = size > MAX_TABLE_PAGE_CHARS && place > 0;
-    if (cut) break;
+    isTruncated = size > MAX_TABLE_PAGE_CHARS && place > 0;
+    if (isTruncated) break;
     const { position, level } = table.rows[table.headerRows + offset + place] ?? {};
     rows.push({
       index: offset + place + 1,
@@ -179,10 +179,13 @@ function cutPage(table: ScannedTable, offset: number, limit: number): Page {
     });
   }
   const end = offset + rows.length;
-  return { columns, rows, offset, nextOffset: end < table.bodyRows ? end : undefined, cut };
+  return { columns, rows, offset, nextOffset: end < table.bodyRows ? end : undefined, isTruncated };
 }
 
-function notesOf(table: ScannedTable, { rows, offset, nextOffset, cut }: Page): readonly string[] {
+function notesOf(
+  table: ScannedTable,
+  { rows, offset, nextOffset, isTruncated }: Page,
+): readonly string[] {
   const { bodyRows, declaredRows, scrollArea, collapsed, truncated } = table;
   const scroll =
     'only the rendered rows were read. Scroll inside the table (browser_scroll with a ref in it) and read it again for other rows';
@@ -204,7 +207,7 @@ function notesOf(table: ScannedTable, { rows, offset, nextOffset, cut }: Page): 
       'Some rows are collapsed; their child rows are not rendered. Expand them to read those rows.',
     ],
     [truncated, `Only the first ${MAX_SCAN_ROWS} rows of the table were scanned.`],
-    [cut, `This page stopped at ${rows.length} rows to stay under the size limit.`],
+    [isTruncated, `This page stopped at ${rows.length} rows to stay under the size limit.`],
     [
       rows.length === 0 && bodyRows > 0,
       `offset ${offset} is past the last row (${bodyRows} rows).`,
@@ -213,7 +216,10 @@ function notesOf(table: ScannedTable, { rows, offset, nextOffset, cut }: Page): 
   return notes.flatMap(([applies, note]) => (applies ? [note] : []));
 }
 
-/** As a table of Markdown, with a line above and, if there is more, one below. */
+/**
+ * Returns a Markdown table, with a title line and, if there are more rows, a line that says how to
+ * read them.
+ */
 function describePage(table: ScannedTable, page: Page, ref: string | undefined): readonly string[] {
   const { columns, rows, offset, nextOffset } = page;
   const range = rows.length > 0 ? `rows ${offset + 1}–${offset + rows.length} of` : 'no rows of';

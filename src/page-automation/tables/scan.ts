@@ -18,7 +18,7 @@ const LIMITS = {
   maxRows: MAX_SCAN_ROWS,
   maxCellChars: 300,
   maxNameChars: 120,
-  /** Enough to learn how many columns a listed table has. */
+  /** Rows to read for finding out how many columns a listed table has. */
   layoutRows: 20,
   offset: 0,
   limit: 0,
@@ -28,7 +28,7 @@ const TABLE_PAGE_FUNCTION = pageFunction(new URL('page/scan-tables.ts', import.m
 
 type ScanRequest = Pick<TableScanRequest, 'mode'> & Partial<TableScanRequest>;
 
-/** Has the page describe its tables. The answer comes from the page, and may be anything. */
+/** Scans the page for tables. The result comes from the page and must be checked. */
 export async function scanPageTables(
   context: ActionContext,
   request: ScanRequest,
@@ -37,34 +37,34 @@ export async function scanPageTables(
   return answerIn(await callOnWindow(context, TABLE_PAGE_FUNCTION, values));
 }
 
-/** The same for the table that the element is in, or holds. */
+/** Scans the table that contains the element, or that the element contains. */
 export async function scanElementTable(
   context: ActionContext,
   { ref, node }: ElementRef,
   request: ScanRequest,
 ): Promise<Readonly<Record<string, unknown>>> {
   const { signal } = context;
-  const gone = () =>
+  const goneError = () =>
     new AgentBrowserError(
       'stale-ref',
       `element ${ref} is no longer on the page. Call browser_snapshot or browser_list_tables and use a ref from it.`,
     );
-  const ask = async (method: string, parameters: object) => {
+  const send = async (method: string, parameters: object) => {
     try {
       return await sendCommand(context, method, parameters);
     } catch (error) {
       if (error instanceof AgentBrowserError || signal.aborted) throw error;
-      throw isNodeGone(error) ? gone() : error;
+      throw isNodeGone(error) ? goneError() : error;
     }
   };
   const executionContextId = await isolatedWorld(context);
-  const { object } = await ask('DOM.resolveNode', { backendNodeId: node, executionContextId });
+  const { object } = await send('DOM.resolveNode', { backendNodeId: node, executionContextId });
   const objectId = objectIdIn(object);
-  if (objectId === undefined) throw gone();
+  if (objectId === undefined) throw goneError();
   const call = functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
-  const answer = answerIn(await ask('Runtime.callFunctionOn', { objectId, ...call }));
-  if (answer.error === 'gone') throw gone();
-  return answer;
+  const scanned = answerIn(await send('Runtime.callFunctionOn', { objectId, ...call }));
+  if (scanned.error === 'gone') throw goneError();
+  return scanned;
 }
 
 function answerIn({ exceptionDetails, result }: Readonly<Record<string, unknown>>) {
@@ -77,7 +77,7 @@ function answerIn({ exceptionDetails, result }: Readonly<Record<string, unknown>
   return isRecord(result) && isRecord(result.value) ? result.value : {};
 }
 
-/** A table as far as it was asked for. */
+/** A table with the requested rows. */
 export interface ScannedTable {
   readonly kind: TableKind;
   readonly name: string;
@@ -89,13 +89,16 @@ export interface ScannedTable {
   readonly scrollArea: boolean;
   readonly fingerprint: string;
   readonly rows: readonly ScannedRow[];
-  /** Header rows included; -1 when the page does not know. */
+  /**
+   * Total number of rows including header rows, as declared by the page. -1 if the page does not
+   * know it.
+   */
   readonly declaredRows: number | undefined;
 }
 
 export interface ScannedRow {
   readonly cells: number;
-  /** By the cell's place in its row. */
+  /** From the index of a cell in its row to its spans. */
   readonly spans: ReadonlyMap<number, CellSpan>;
   readonly texts: readonly unknown[];
   readonly level: number | undefined;
@@ -148,7 +151,7 @@ function parseSpan(value: unknown): readonly (readonly [number, CellSpan])[] {
   ];
 }
 
-/** The fallback stands for what is no whole number, and for what is below the least. */
-function wholeNumber(value: unknown, least: number, fallback = least): number {
-  return Number.isSafeInteger(value) && Number(value) >= least ? Number(value) : fallback;
+/** Returns the fallback unless the value is an integer of at least `min`. */
+function wholeNumber(value: unknown, min: number, fallback = min): number {
+  return Number.isSafeInteger(value) && Number(value) >= min ? Number(value) : fallback;
 }

@@ -1,5 +1,5 @@
 import { listTables } from './list-tables.ts';
 import { readTable } from './read-table.ts';
 
-/** How the agent reads data in rows and columns. */
+/** Actions with which the agent reads tables. */
 export const AGENT_TABLE_ACTIONS = { list_tables: listTables, read_table: readTable };

@@ -1,26 +1,26 @@
-/** What the app asks of the function that looks for tables in a page. */
+/** Argument of the page function `scanTables`. */
 export interface TableScanRequest {
   readonly mode: 'list' | 'read';
-  /** Described in a list. */
+  /** Number of tables to describe in a list. */
   readonly maxTables: number;
-  /** Looked at in each table, hidden ones too. */
+  /** Number of rows to scan in each table, including hidden ones. */
   readonly maxRows: number;
   readonly maxCellChars: number;
   readonly maxNameChars: number;
-  /** Below the header rows, of each table in a list. */
+  /** Number of rows to return for each table in a list, not counting header rows. */
   readonly layoutRows: number;
-  /** The first row to read, from 0, below the header rows. */
+  /** First row to read. 0 is the first one below the header rows. */
   readonly offset: number;
   readonly limit: number;
-  /** Where a listed table was among the others, and how it is known again when it has moved. */
+  /** Index of the table in the last list. The fingerprint finds the table if it has moved. */
   readonly index?: number;
   readonly fingerprint?: string;
 }
 
-export type TableScanAnswer =
+export type TableScanResult =
   | {
       readonly tables: readonly TableScan[];
-      /** With those that were not described. */
+      /** Number of all tables on the page, including those that are not described. */
       readonly total: number;
     }
   | { readonly table: TableScan }
@@ -30,35 +30,35 @@ export type TableScanAnswer =
 export interface TableScan {
   readonly kind: TableKind;
   readonly name: string;
-  /** In a cell of another table. */
+  /** True if the table is inside another table. */
   readonly nested: boolean;
   readonly headerRows: number;
-  /** Header rows included. */
+  /** Number of rows, including header rows. */
   readonly totalRows: number;
-  /** It has more rows than were looked at. */
+  /** True if the table has more rows than were scanned. */
   readonly truncated: boolean;
-  /** Some row can be opened to show more. */
+  /** True if a row can be expanded to show more rows. */
   readonly collapsed: boolean;
   readonly scrollArea: boolean;
   readonly fingerprint: string;
-  /** From the first one to the last that was asked for, so that all spans can be placed. */
+  /** All rows up to the last requested one. Earlier rows are needed for their row spans. */
   readonly rows: readonly TableScanRow[];
-  /** What the page says; -1 when it does not know either. */
+  /** Number of rows as declared by the page. -1 if the page does not know it. */
   readonly declaredRows?: number;
 }
 
 export type TableKind = 'grid' | 'treegrid' | 'table';
 
-/** There may be tens of thousands of them, so the names are short. */
+/** A row of a scanned table. The names are short because there can be tens of thousands of rows. */
 export interface TableScanRow {
-  /** The number of its cells. */
+  /** Number of cells. */
   readonly n: number;
-  /** Which cells cover more than one place, and how many rows and columns. */
+  /** Cells that span several rows or columns. */
   readonly s?: readonly (readonly [cell: number, rows: number, columns: number])[];
-  /** The texts of its cells, as far as they were asked for. */
+  /** Texts of the cells, or null for those that were not requested. */
   readonly t?: readonly (string | null)[];
-  /** Its depth in a tree. */
+  /** Depth in a tree. */
   readonly l?: number;
-  /** Its place in the whole table, of which the page may hold only a part. */
+  /** Position in the whole table, of which the page may contain only a part. */
   readonly x?: number;
 }

@@ -1,16 +1,16 @@
 import type { ScannedTable } from './scan.ts';
 
-/** Such as "1 row" and "2 rows". */
+/** Returns for example "1 row" or "2 rows". */
 export function pluralize(number: number, what: string): string {
   return `${number} ${what}${number === 1 ? '' : 's'}`;
 }
 
-/** The kind, and the name if it has one. */
+/** Returns the kind of the table, with its name if it has one. */
 export function tableTitle({ kind, name }: ScannedTable): string {
   return name ? `${kind} ${JSON.stringify(name)}` : kind;
 }
 
-/** The page holds only a part of the rows that the table has by its own word. */
+/** Returns true if the table declares more rows than the page contains. */
 export function hasMoreRowsElsewhere({
   declaredRows = 0,
   headerRows,

@@ -9,7 +9,7 @@ const { list_tables: listTables, read_table: readTable } = AGENT_TABLE_ACTIONS;
 const pages = createTestPages();
 after(pages.end);
 
-/** One row for each line, its cells between bars. */
+/** Builds the rows of a table from text, with one row per line and "|" between cells. */
 const table = (lines: string, cell = 'td') =>
   lines
     .trim()
@@ -23,7 +23,7 @@ const table = (lines: string, cell = 'td') =>
     )
     .join('');
 
-test('a table is listed with its size, and read a page of rows at a time', async () => {
+test('lists a table with its size and reads it page by page', async () => {
   const page = await pages.open(ORDERS_PAGE);
   const listing = await page.run(listTables);
   assert.deepEqual(listing.tables, [
@@ -75,7 +75,7 @@ Read one with browser_read_table and its ref.`,
   }
 });
 
-test('a cell says what a person sees in it, in every place that it covers', async () => {
+test('reads the visible text of each cell, and repeats it wherever the cell spans', async () => {
   const page = await pages.open(`<table>
     <tr><th>Item</th><th>State</th><th></th></tr>
     <tbody><tr><td rowspan="0">Tea <i hidden>secret</i></td><td><i hidden>no</i><input type="checkbox" checked></td>
@@ -94,12 +94,12 @@ test('a cell says what a person sees in it, in every place that it covers', asyn
       ['Cup', 'free', 'Label'],
     ],
   );
-  // From the middle of what spans several rows.
+  // Starts in the middle of a cell that spans several rows.
   const [second] = (await page.run(readTable, { offset: 1, limit: 1 })).rows;
   assert.deepEqual(second?.cells, ['Tea', 'b', 'b']);
 });
 
-test('tables made of other elements count too, and those for the layout do not', async () => {
+test('finds tables made of ARIA roles, but not those for layout', async () => {
   const page = await pages.open(`
     <table role="presentation">${table('a | b')}</table><table hidden>${table('a')}</table>
     <div role="treegrid" aria-label="Files" aria-rowcount="-1">
@@ -137,7 +137,7 @@ test('tables made of other elements count too, and those for the layout do not',
   assert.deepEqual((await page.run(readTable, { ref: 't6' })).rows[0]?.cells, ['yes']);
 });
 
-test('a listed table is found again where it has moved to, but not on another page', async () => {
+test('finds a listed table that has moved on its page, but not on another page', async () => {
   const page = await pages.open(`<table title="A">${table('1')}</table><p>text</p>`);
   await page.run(listTables);
   await page.evaluate(`document.body.insertAdjacentHTML('afterbegin', '<table><tr><td>0</table>')`);
@@ -154,7 +154,7 @@ test('a listed table is found again where it has moved to, but not on another pa
   await assert.rejects(page.run(readTable), { code: 'bad-request', message: /^there is no table/ });
 });
 
-test('the table around an element of the outline is read, or else the one inside it', async () => {
+test('reads the table around an element, or else the one inside it', async () => {
   const page = await pages.open(`<h1>Text</h1><table>${table('1')}</table>
     <section aria-label="Second"><table title="B">${table('2')}</table></section>`);
   const { snapshot } = await page.run(AGENT_SNAPSHOT_ACTIONS.snapshot);
@@ -171,7 +171,7 @@ test('the table around an element of the outline is read, or else the one inside
   await assert.rejects(page.run(readTable, { ref: second }), { code: 'stale-ref' });
 });
 
-test('a page of wide rows ends early, but never before its first row', async () => {
+test('returns fewer rows if they are long, but at least one', async () => {
   const wide = Array.from({ length: 199 }, () => 'x'.repeat(400)).join('|');
   const page = await pages.open(`<table>${table(`${wide}\n${wide}`)}</table>`);
   const { rows, nextOffset, note } = await page.run(readTable);

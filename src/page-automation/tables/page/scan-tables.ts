@@ -1,31 +1,33 @@
 import type {
   TableKind,
   TableScan,
-  TableScanAnswer,
   TableScanRequest,
+  TableScanResult,
   TableScanRow,
 } from '../table-scan.ts';
 
-/** Describes the tables of a page or, called on an element, the table that it is in or holds. */
-export function scanTables(this: Window | Element, request: TableScanRequest): TableScanAnswer {
+/**
+ * Describes the tables of a page. Called on an element, describes the table around or inside it.
+ */
+export function scanTables(this: Window | Element, request: TableScanRequest): TableScanResult {
   interface Row {
     readonly element: Element;
     readonly cells: readonly Element[];
-    /** Where the spans of its cells end. */
+    /** The row group, at whose end the row spans of the cells end. */
     readonly section: Element;
   }
 
-  const MOST_HEADER_ROWS = 6;
-  const MOST_COLUMNS = 1000;
-  const MOST_CONTROLS = 5;
+  const MAX_HEADER_ROWS = 6;
+  const MAX_COLUMNS = 1000;
+  const MAX_CONTROLS = 5;
   const FINGERPRINT_LENGTH = 200;
   const CANDIDATES = 'table, [role="grid"], [role="treegrid"], [role="table"]';
   const ARIA_TABLES = ['grid', 'treegrid', 'table'];
   const ARIA_CELLS = ['gridcell', 'cell', 'columnheader', 'rowheader'];
 
-  const called = 'nodeType' in this ? this : undefined;
-  if (called && !called.isConnected) return { error: 'gone' };
-  const page = called ? called.ownerDocument : document;
+  const startElement = 'nodeType' in this ? this : undefined;
+  if (startElement && !startElement.isConnected) return { error: 'gone' };
+  const page = startElement ? startElement.ownerDocument : document;
   const tables = candidatesIn(page).filter((element) => isTable(element) && !isHidden(element));
   if (request.mode === 'list') {
     const described = tables.slice(0, request.maxTables);
@@ -38,10 +40,10 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     return [root, ...drawnIn(root)].flatMap((part) => [...part.querySelectorAll(CANDIDATES)]);
   }
 
-  /** What components have drawn by themselves, which the page around them does not have. */
+  /** Returns all open shadow roots inside a node, also nested ones. */
   function drawnIn(root: Node): readonly ShadowRoot[] {
     const found: ShadowRoot[] = [];
-    // A list of all elements would take seconds on a page of many.
+    // On a large page, `querySelectorAll('*')` would take seconds.
     const walker = page.createTreeWalker(root, NodeFilter.SHOW_ELEMENT);
     for (let node: Node | null = root; node; node = walker.nextNode()) {
       const { shadowRoot } = node as Element;
@@ -50,10 +52,11 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     return found;
   }
 
-  function findTable(): { readonly table: Element } | Extract<TableScanAnswer, { error: string }> {
-    if (called) {
+  function findTable(): { readonly table: Element } | Extract<TableScanResult, { error: string }> {
+    if (startElement) {
       const table =
-        tableAbove(called, true) ?? tables.find((candidate) => called.contains(candidate));
+        tableAbove(startElement, true) ??
+        tables.find((candidate) => startElement.contains(candidate));
       return table ? { table } : { error: 'not-table' };
     }
     const [first] = tables;
@@ -88,9 +91,9 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
       const rowsLeft = (isHeader ? Math.min(sectionEnd, headerRows) : sectionEnd) - index;
       const spans: [number, number, number][] = [];
       const texts = cells.map((cell, place) => {
-        const [down, across] = spansOf(cell, rowsLeft);
-        if (down > 1 || across > 1) spans.push([place, down, across]);
-        const isWanted = isHeader || (index < to && index + down > from);
+        const [rowSpan, columnSpan] = spansOf(cell, rowsLeft);
+        if (rowSpan > 1 || columnSpan > 1) spans.push([place, rowSpan, columnSpan]);
+        const isWanted = isHeader || (index < to && index + rowSpan > from);
         return isWanted ? textOf(cell) : null;
       });
       const level = numberOf(element, 'aria-level', 0);
@@ -121,7 +124,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     };
   }
 
-  /** The first word of its role, since the others are for older readers. */
+  /** Returns the first role. Further ones are fallbacks for older screen readers. */
   function roleOf(element: Element): string {
     return element.getAttribute('role')?.trim().toLowerCase().split(/\s/, 1)[0] ?? '';
   }
@@ -140,15 +143,15 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   function isHidden(element: Element): boolean {
     if (element.checkVisibility({ visibilityProperty: true })) return false;
     const { display, visibility } = getComputedStyle(element);
-    // It has no box of its own, but what is in it is shown.
+    // An element with `display: contents` has no box, but its content is visible.
     const isOpen = display === 'contents' && visibility === 'visible';
     return !isOpen || (element.parentElement !== null && isHidden(element.parentElement));
   }
 
-  function tableAbove(element: Element, orItself = false): Element | undefined {
-    let above = orItself ? element : element.parentElement;
-    while (above && !isTable(above)) above = above.parentElement;
-    return above ?? undefined;
+  function tableAbove(element: Element, includeSelf = false): Element | undefined {
+    let ancestor = includeSelf ? element : element.parentElement;
+    while (ancestor && !isTable(ancestor)) ancestor = ancestor.parentElement;
+    return ancestor ?? undefined;
   }
 
   function kindOf(table: Element): TableKind {
@@ -173,16 +176,16 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     return `${kindOf(table)}|${nameOf(table)}|${texts.slice(0, FINGERPRINT_LENGTH)}`;
   }
 
-  /** Those that are shown. */
-  function rowsOf(table: Element, enough = Number.POSITIVE_INFINITY) {
+  /** Returns the visible rows, up to a limit. */
+  function rowsOf(table: Element, limit = Number.POSITIVE_INFINITY) {
     const elements = isNative(table)
       ? table.rows
       : [...table.querySelectorAll('[role="row"]')].filter((row) => tableAbove(row) === table);
     const rows: Row[] = [];
-    let seen = 0;
+    let scannedRows = 0;
     for (const element of elements) {
-      if (seen === request.maxRows) return { rows, truncated: true };
-      seen += 1;
+      if (scannedRows === request.maxRows) return { rows, truncated: true };
+      scannedRows += 1;
       if (isHidden(element)) continue;
       rows.push(
         isNative(table)
@@ -199,30 +202,30 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
               section: element.closest('[role="rowgroup"]') ?? table,
             },
       );
-      if (rows.length === enough) break;
+      if (rows.length === limit) break;
     }
     return { rows, truncated: false };
   }
 
   function rowAbove(cell: Element): Element | undefined {
-    for (let above = cell.parentElement; above; above = above.parentElement) {
-      if (isTable(above)) return undefined;
-      if (roleOf(above) === 'row') return above;
+    for (let ancestor = cell.parentElement; ancestor; ancestor = ancestor.parentElement) {
+      if (isTable(ancestor)) return undefined;
+      if (roleOf(ancestor) === 'row') return ancestor;
     }
     return undefined;
   }
 
   function countHeaderRows(rows: readonly Row[]): number {
-    const leading = (holds: (row: Row) => boolean) => {
-      const other = rows.findIndex((row) => !holds(row));
+    const countLeading = (matches: (row: Row) => boolean) => {
+      const other = rows.findIndex((row) => !matches(row));
       return other === -1 ? rows.length : other;
     };
-    const inHead = leading(({ section }) => section.localName.toLowerCase() === 'thead');
-    if (inHead > 0) return Math.min(inHead, MOST_HEADER_ROWS);
-    const headings = leading(({ cells }) => cells.length > 0 && cells.every(isHeading));
-    // Made of nothing else, it is a list of names and values.
+    const inHead = countLeading(({ section }) => section.localName.toLowerCase() === 'thead');
+    if (inHead > 0) return Math.min(inHead, MAX_HEADER_ROWS);
+    const headings = countLeading(({ cells }) => cells.length > 0 && cells.every(isHeading));
+    // If all rows consist of headings, only the first one is a header row.
     if (headings === rows.length && rows.length > 1) return 1;
-    return Math.min(headings, MOST_HEADER_ROWS);
+    return Math.min(headings, MAX_HEADER_ROWS);
   }
 
   function isHeading(cell: Element): boolean {
@@ -233,12 +236,12 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   function spansOf(cell: Element, rowsLeft: number): readonly [down: number, across: number] {
     const isNativeCell = /^t[dh]$/i.test(cell.localName);
     const prefix = isNativeCell ? '' : 'aria-';
-    const down = numberOf(cell, `${prefix}rowspan`, 1);
-    const across = numberOf(cell, `${prefix}colspan`, 1);
-    const isToEnd = isNativeCell && down === 0;
+    const rowSpan = numberOf(cell, `${prefix}rowspan`, 1);
+    const columnSpan = numberOf(cell, `${prefix}colspan`, 1);
+    const isToEnd = isNativeCell && rowSpan === 0;
     return [
-      isToEnd ? rowsLeft : Math.min(Math.max(down, 1), rowsLeft),
-      Math.min(Math.max(across, 1), MOST_COLUMNS),
+      isToEnd ? rowsLeft : Math.min(Math.max(rowSpan, 1), rowsLeft),
+      Math.min(Math.max(columnSpan, 1), MAX_COLUMNS),
     ];
   }
 
@@ -260,7 +263,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
 
   function shownIn(cell: Element): string {
     let text = read(cell);
-    // The browser counts all that could be chosen as shown.
+    // `innerText` includes all options of a select, not only the selected ones.
     for (const select of cell.querySelectorAll('select')) {
       if (!isHidden(select)) text = text.replace(read(select), () => chosenIn(select));
     }
@@ -271,7 +274,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     const parts = drawnIn(element).flatMap((drawn) => [...drawn.children]);
     return [element, ...parts.filter((part) => !isHidden(part))]
       .map((part) =>
-        // biome-ignore lint/performance/useDomNodeTextContent: what an element hides is not to be read.
+        // biome-ignore lint/performance/useDomNodeTextContent: textContent includes hidden text.
         'innerText' in part ? String(part.innerText) : (part.textContent ?? ''),
       )
       .join(' ');
@@ -287,7 +290,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     const controls = cell.querySelectorAll<Control>(
       'input:not([type="hidden" i]), select, textarea',
     );
-    return [...controls].slice(0, MOST_CONTROLS).map(valueOfControl).join(' ');
+    return [...controls].slice(0, MAX_CONTROLS).map(valueOfControl).join(' ');
   }
 
   function valueOfControl(control: Control): string {
@@ -295,7 +298,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     if (control.type === 'checkbox' || control.type === 'radio') {
       return 'checked' in control && control.checked ? '[x]' : '[ ]';
     }
-    // A password never leaves the page.
+    // Passwords must not leave the page.
     return control.type === 'password' && control.value ? '••••••' : control.value;
   }
 
