@@ -78,7 +78,7 @@ test('the agent works with web pages beside the person', async (t) => {
       'In a new tab': /open http:\/\/shop.test\/form in a new window/,
       'As a file': /download http:\/\/shop.test\/report.pdf/,
       'By mail': /open mailto:ann@shop.test/,
-      Ask: /asked: "Really\?", and "Cancel" was answered/,
+      Ask: /asked "Really\?" in a dialog, which was answered with "Cancel"/,
     };
     for (const [name, note] of Object.entries(notes)) {
       const { note: told, url } = await ask('click', { ref: await refOf('(link|button)', name) });

@@ -456,7 +456,7 @@ test('the agent does in the page what its person has agreed to there', async (t)
   }`);
   const asked = Object(await run('computer', { action: 'left_click', ref: refOf('button') }));
   assert.equal(asked.title, 'Kept');
-  assert.match(String(asked.notes), /"Delete it\?", and "Cancel" was answered/);
+  assert.match(String(asked.notes), /"Delete it\?" in a dialog, which was answered with "Cancel"/);
 
   // What the person has made larger is in its pictures as the page counts it.
   await link.request('settings.open');

@@ -7,9 +7,9 @@ import { createTestBrowser, openSite } from '../platform/chromium/test-browser.t
 import type { DevTools } from '../platform/index.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
 
-/** Real pages for tests of what the agent does on them: a browser, without the app around it. */
+/** Real pages in a browser without the app, for tests of the agent's actions. */
 export interface TestPages {
-  /** Shows the document's text at an address of its own. */
+  /** Opens a tab with this HTML. Each document has its own address. */
   open(html: string): Promise<TestPage>;
   end(): Promise<void>;
 }
@@ -17,13 +17,13 @@ export interface TestPages {
 export interface TestPage {
   readonly host: GuestHost;
   readonly tab: GuestTab;
-  /** Moves to a new document. */
+  /** Navigates to a new document with this HTML. */
   show(html: string): Promise<void>;
-  /** The value of an expression in the page, awaited. */
+  /** Returns the awaited value of an expression in the page. */
   evaluate(expression: string): Promise<unknown>;
-  /** The ref of the element that the expression finds, as if the latest snapshot had named it. */
+  /** Adds the element that the expression returns to the tab's refs, as a snapshot would. */
   refTo(expression: string): Promise<string>;
-  /** Has the agent do something there, with nobody to cancel it. */
+  /** Runs an action of the agent, which is never cancelled. */
   run<Result extends object>(
     action: (...values: Parameters<PageAction<GuestHost, GuestTab>>) => Promise<Result>,
     values?: ActionArguments,
@@ -32,7 +32,7 @@ export interface TestPage {
 
 const SETTLE_MS = 50;
 
-/** The browser starts with the first page. */
+/** The browser starts when the first page opens. */
 export function createTestPages(): TestPages {
   const browser = createTestBrowser();
   let started: ReturnType<typeof start> | undefined;
@@ -106,7 +106,7 @@ export function createTestPages(): TestPages {
   };
 }
 
-/** As the commands of an extension arrive: without the members that are null. */
+/** Removes members that are null, as commands sent by an extension lose them, too. */
 function withoutNulls(parameters: object | undefined): object | undefined {
   const text = JSON.stringify(parameters, (_name, value) => value ?? undefined);
   return text && JSON.parse(text);

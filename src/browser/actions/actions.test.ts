@@ -313,7 +313,7 @@ test('clicks the requested element or nothing', async () => {
 
   await page.evaluate('got = []');
   for (const element of ['covered', 'opens', 'dead', 'off']) {
-    const refused = { code: 'not-interactable', message: /would not reach it/ };
+    const refused = { code: 'not-interactable', message: /cannot be clicked/ };
     await assert.rejects(act(page, 'click', element), refused, element);
   }
   assert.deepEqual(await page.evaluate('got'), []);
@@ -342,7 +342,7 @@ test('clicks nothing else if the page changes during a click', async () => {
   };
   await clickWhile('mouseReleased');
   assert.deepEqual(await page.evaluate('got.splice(0)'), ['mousedownsecond', 'clicksecond']);
-  const missed = { code: 'not-interactable', message: /moved away/ };
+  const missed = { code: 'not-interactable', message: /moved before/ };
   await assert.rejects(clickWhile('mousePressed'), missed);
   assert.deepEqual(await page.evaluate('got'), []);
 

@@ -13,26 +13,30 @@ export interface CaptureResult extends PageInfo {
   readonly mediaType: 'image/png' | 'image/jpeg';
   readonly width: number;
   readonly height: number;
-  /** In Base64. */
+  /** The picture in Base64. */
   readonly data: string;
 }
 
-/** What the agent asks for. */
+/** Checked arguments of a screenshot. */
 interface CaptureRequest {
   readonly type: 'png' | 'jpeg';
-  /** Of one element in place of all that is seen of the page. */
+  /** The element to capture, instead of the visible part of the page. */
   readonly ref: string | undefined;
   readonly maxBytes: number | undefined;
 }
 
 export interface CaptureMethod {
-  /** The part is given as what is seen of the page has it. */
-  captureArea(part: ElementBox, at: PagePosition, options: ShotOptions): Promise<Uint8Array>;
-  /** In pixels, of a whole page. */
+  /** Captures an area, which is relative to the visible part of the page. */
+  captureArea(
+    area: ElementBox,
+    position: PagePosition,
+    options: PictureOptions,
+  ): Promise<Uint8Array>;
+  /** Width limit for a picture of the whole visible page, in pixels. */
   readonly maxWidth: number;
 }
 
-interface ShotOptions {
+interface PictureOptions {
   readonly type: 'png' | 'jpeg';
   readonly scale: number;
   readonly quality?: number;
@@ -44,19 +48,21 @@ const MIN_CAPTURE_WIDTH = 160;
 const MAX_CAPTURE_BYTES = 16 * 1024 * 1024;
 const JPEG_STEPS = [80, 60, 40] as const;
 
-/** On any host, with one pixel for each of the page's, so that what is seen can be pointed at. */
+/**
+ * Takes a screenshot with one pixel per CSS pixel, so that the agent can click at its coordinates.
+ */
 export async function captureInCssPixels(
   context: ActionContext,
-  values: ActionArguments,
+  args: ActionArguments,
 ): Promise<CaptureResult> {
-  const camera: CaptureMethod = {
+  const method: CaptureMethod = {
     maxWidth: Number.POSITIVE_INFINITY,
-    async captureArea(part, { left, scrollY, zoom }, { type, quality, scale }) {
+    async captureArea(area, { left, scrollY, zoom }, { type, quality, scale }) {
       const clip = {
-        x: (part.x + left) * zoom,
-        y: (part.y + scrollY) * zoom,
-        width: part.width * zoom,
-        height: part.height * zoom,
+        x: (area.x + left) * zoom,
+        y: (area.y + scrollY) * zoom,
+        width: area.width * zoom,
+        height: area.height * zoom,
         scale,
       };
       const options = { format: type, quality, clip, captureBeyondViewport: false };
@@ -64,7 +70,7 @@ export async function captureInCssPixels(
       return Buffer.from(isText(data) ? data : '', 'base64');
     },
   };
-  return capture(context, parseCaptureRequest(values), camera);
+  return capture(context, parseCaptureRequest(args), method);
 }
 
 export function parseCaptureRequest({
@@ -84,20 +90,20 @@ function isByteLimit(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_CAPTURE_BYTES;
 }
 
-/** Scrolls to an element, and back whatever comes of its picture. */
+/** Takes a screenshot. For an element, scrolls there and always back again. */
 export async function capture(
   context: ActionContext,
   request: CaptureRequest,
-  camera: CaptureMethod,
+  method: CaptureMethod,
 ): Promise<CaptureResult> {
   const { host, tab, signal } = context;
   const before = await position(context);
   const scale = 1 / (await screenPixels(context));
   if (request.ref === undefined) {
     const { viewportWidth: width, viewportHeight: height } = before;
-    const largest = scale * Math.min(1, camera.maxWidth / width);
+    const maxScale = scale * Math.min(1, method.maxWidth / width);
     const all = { x: 0, y: 0, width, height };
-    const picture = await shrinkToFit(request, camera, all, before, largest);
+    const picture = await shrinkToFit(request, method, all, before, maxScale);
     return { ...host.pageInfo(tab), ...picture };
   }
   try {
@@ -106,14 +112,17 @@ export async function capture(
     await nodeCommand(context, ref, 'DOM.scrollIntoViewIfNeeded', element);
     const { model } = await nodeCommand(context, ref, 'DOM.getBoxModel', element);
     const now = await position(context);
-    const part = visiblePart(ref, model, now);
-    return { ...host.pageInfo(tab), ...(await shrinkToFit(request, camera, part, now, scale)) };
+    const area = visiblePart(ref, model, now);
+    return { ...host.pageInfo(tab), ...(await shrinkToFit(request, method, area, now, scale)) };
   } finally {
     if (!signal.aborted) await scrollBack(context, before).catch(() => {});
   }
 }
 
-/** How many pixels of the screen one of the page takes, as far as the page can be believed. */
+/**
+ * Returns the number of screen pixels per CSS pixel. The page can lie about it, so the value is
+ * limited.
+ */
 async function screenPixels(context: ActionContext): Promise<number> {
   const ratio = await evaluate(context, '() => devicePixelRatio', []);
   return isFiniteNumber(ratio) ? Math.min(8, Math.max(0.25, ratio)) : 1;
@@ -128,7 +137,7 @@ async function scrollBack(
   await evaluate(context, SCROLL_WINDOW_TO, [scrollX, scrollY]);
 }
 
-/** What is seen of an element with its border, in whole pixels. */
+/** Returns the visible area of an element including its border, in whole pixels. */
 function visiblePart(
   ref: string,
   model: unknown,
@@ -147,20 +156,20 @@ function visiblePart(
   );
 }
 
-/** The best picture within the limit: first of lower quality, then smaller. */
+/** Lowers the quality, then the size, until the picture is within the size limit. */
 async function shrinkToFit(
   { type, maxBytes = Number.POSITIVE_INFINITY }: CaptureRequest,
-  camera: CaptureMethod,
-  part: ElementBox,
-  at: PagePosition,
-  largest: number,
+  method: CaptureMethod,
+  area: ElementBox,
+  position: PagePosition,
+  maxScale: number,
 ): Promise<Omit<CaptureResult, keyof PageInfo>> {
   const qualities = type === 'png' ? [undefined] : JPEG_STEPS;
-  for (let scale = largest; ; scale /= 2) {
+  for (let scale = maxScale; ; scale /= 2) {
     let width = 0;
     for (const quality of qualities) {
       const options = { type, scale, ...(quality !== undefined && { quality }) };
-      const bytes = await camera.captureArea(part, at, options);
+      const bytes = await method.captureArea(area, position, options);
       const size = imageSize(bytes);
       if (!size) {
         throw new AgentBrowserError(

@@ -10,39 +10,39 @@ import { CLICKABLE_SELECTOR } from './write-target.ts';
 export interface Click {
   readonly button: 'left' | 'right' | 'middle';
   readonly count: 1 | 2 | 3;
-  /** The held keys, as `modifierBits` has them. */
+  /** Modifier keys as returned by `modifierBits`. */
   readonly modifiers?: number;
 }
 
 const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url));
 
-/** From a mouse button to its bit among those that are held. */
-const BUTTONS = { left: 1, right: 2, middle: 4 } as const;
-/** A dialog that has just been closed may still fade away. */
-const FADING_MS = 300;
+/** From mouse buttons to their bits in `MouseEvent.buttons`. */
+const BUTTON_BITS = { left: 1, right: 2, middle: 4 } as const;
+/** A dialog that was just closed can still cover the element while it fades out. */
+const FADE_OUT_MS = 300;
 /**
- * Where a button comes up that has gone down on something else, as in another site's frame or on the next
- * page: that is no click.
+ * The mouse button is released here if it was pressed on something else, such as a frame of another
+ * site or the next page. Without a release on the same element, there is no click.
  */
-const ASIDE = { x: -1, y: -1 };
+const OUTSIDE_PAGE = { x: -1, y: -1 };
 
 /**
- * Lands on the element that was meant, which is the one that the person was asked about, or nowhere: at
- * the wanted point where that reaches it, else elsewhere on it.
+ * Clicks the given element or nothing: at the requested point if that hits the element, otherwise
+ * at another point of it. The user may have allowed a click on this element only.
  */
 export async function clickElement(
   context: ActionContext,
   element: ResolvedElement,
-  wanted: { readonly x: number; readonly y: number },
+  requestedPoint: { readonly x: number; readonly y: number },
   { button, count, modifiers = 0 }: Click,
 ): Promise<void> {
   const { host, tab, signal } = context;
   const { ref } = element;
-  // A button that has gone down comes up again, also when nobody waits for it any more.
-  const { signal: never } = new AbortController();
+  // A pressed button must be released even if the request was cancelled.
+  const { signal: neverAborted } = new AbortController();
 
   async function press(aim: string | undefined): Promise<void> {
-    let point: object = wanted;
+    let point: object = requestedPoint;
     async function ask(question: 'find' | 'arrived', value: unknown): Promise<unknown> {
       const call = functionCall(`function (value) { return this.${question}(value); }`, [value]);
       const parameters = { objectId: aim, ...call };
@@ -52,10 +52,10 @@ export async function clickElement(
     }
     const takeAim = async () => {
       const find = () => ask('find', point);
-      const found = (await find()) ?? (await wait(FADING_MS, signal).then(find));
+      const found = (await find()) ?? (await wait(FADE_OUT_MS, signal).then(find));
       if (!isRecord(found)) {
         throw notInteractable(
-          `a click on element ${ref} would not reach it: something else on the page lies over it, or it takes no clicks. Nothing was clicked. Call browser_snapshot; a dialog or a banner may have to be closed first. What a list offers can also be chosen with the arrow keys and Enter.`,
+          `element ${ref} cannot be clicked: another element covers it, or it ignores clicks. Nothing was clicked. Call browser_snapshot and close any dialog or banner that covers it. To choose an option in an open list, you can also use the arrow keys and Enter.`,
         );
       }
       point = found;
@@ -65,16 +65,16 @@ export async function clickElement(
 
     await takeAim();
     await send('mouseMoved', {});
-    // What opens under the mouse may lie over the element.
+    // Something that opens on hover can cover the element.
     await takeAim();
     for (let clickCount = 1; clickCount <= count; clickCount += 1) {
       let arrived = false;
       try {
-        await send('mousePressed', { button, buttons: BUTTONS[button], clickCount });
+        await send('mousePressed', { button, buttons: BUTTON_BITS[button], clickCount });
         arrived = (await ask('arrived', clickCount)) === true;
       } finally {
-        const release = { button, buttons: 0, clickCount, ...(!arrived && ASIDE) };
-        await send('mouseReleased', release, never);
+        const release = { button, buttons: 0, clickCount, ...(!arrived && OUTSIDE_PAGE) };
+        await send('mouseReleased', release, neverAborted);
       }
       if (!arrived) break;
     }
@@ -82,7 +82,7 @@ export async function clickElement(
 
   if (!(await withReservedInput(context, element, AIM_CLICK, CLICKABLE_SELECTOR, press))) {
     throw notInteractable(
-      `element ${ref} moved away from under the mouse, so it was not clicked, and nothing else was. Call browser_snapshot to see what the page shows now.`,
+      `element ${ref} moved before it could be clicked. Nothing was clicked. Call browser_snapshot, then click it again.`,
     );
   }
 }

@@ -1,6 +1,6 @@
-const LONGEST_CLIP = 500;
+const MAX_CLIP_LENGTH = 500;
 
-/** What the agent gets to read of a text from a page that may be of any length. */
+/** Shortens a text from a page, which can be very long, for the agent. */
 export function clip(text: string): string {
-  return text.length > LONGEST_CLIP ? `${text.slice(0, LONGEST_CLIP)}…` : text;
+  return text.length > MAX_CLIP_LENGTH ? `${text.slice(0, MAX_CLIP_LENGTH)}…` : text;
 }

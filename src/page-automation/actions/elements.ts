@@ -6,18 +6,18 @@ import type { ActionArguments, PageTab } from './page-host.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
 import { badRequest } from './refusals.ts';
 
-/** An element that the agent names, and the browser's own id of it. */
+/** An element with the agent's name for it and the browser's node ID. */
 export interface ElementRef {
   readonly ref: string;
   readonly node: number;
 }
 
-/** An element that the page's own functions can be called on. */
+/** An element on which functions can be called in the page. */
 export interface ResolvedElement extends ElementRef {
   readonly objectId: string;
 }
 
-/** In CSS pixels, from the top left of what the page shows. */
+/** A rectangle in CSS pixels, relative to the top left of the visible part of the page. */
 export interface ElementBox {
   readonly x: number;
   readonly y: number;
@@ -48,12 +48,15 @@ const NODE_GONE =
   /no node (with given id|found)|could not find node|does not belong to the document|cannot find context with specified id|(node|frame) is detached/i;
 const NODE_HIDDEN = /could not compute box model|does not have a layout object/i;
 
-/** The browser's way to say that an element has left the page. */
+/** Returns true if a DevTools error means that the element is no longer in the page. */
 export function isNodeGone(error: unknown): boolean {
   return NODE_GONE.test(describeError(error));
 }
 
-/** A command on an element. What the browser has against the element, the agent is told in its words. */
+/**
+ * Sends a DevTools command for an element. Turns errors about the element into errors for the
+ * agent.
+ */
 export async function nodeCommand(
   context: ActionContext,
   ref: string,
@@ -74,7 +77,7 @@ export async function nodeCommand(
   }
 }
 
-/** The id by which page functions can be called on the element. */
+/** Returns the ID for calling functions on the element. */
 export async function objectIdOf(
   context: ActionContext,
   { ref, node }: ElementRef,
@@ -95,16 +98,16 @@ export async function resolveElement(
 }
 
 /**
- * An element that the page has replaced still answers for a while. What is done to it there would
- * change nothing that anybody sees, and be told as a success.
+ * Functions still work on an element that the page has removed. An action on it would change
+ * nothing visible, and would be reported as a success.
  */
-const onShownElement = (pageFunction: string) => `function (...values) {
+const onConnectedElement = (pageFunction: string) => `function (...values) {
   const { defaultView } = this.ownerDocument ?? this;
   if (!this.isConnected || !defaultView) return { gone: true };
   return { value: (${pageFunction}).apply(this, values) };
 }`;
 
-/** The page function's answer, as plain data. */
+/** Calls a function on an element in the page and returns its result as plain data. */
 export async function callOn(
   context: ActionContext,
   ref: string,
@@ -112,21 +115,24 @@ export async function callOn(
   pageFunction: string,
   values: readonly unknown[],
 ): Promise<unknown> {
-  const parameters = { objectId, ...functionCall(onShownElement(pageFunction), values) };
-  const answer = await nodeCommand(context, ref, 'Runtime.callFunctionOn', parameters);
-  if (answer.exceptionDetails) {
+  const parameters = { objectId, ...functionCall(onConnectedElement(pageFunction), values) };
+  const response = await nodeCommand(context, ref, 'Runtime.callFunctionOn', parameters);
+  if (response.exceptionDetails) {
     throw new AgentBrowserError(
       'not-interactable',
       `the page refused the action on element ${ref}. Call browser_snapshot and check the element.`,
     );
   }
-  const outcome = isRecord(answer.result) ? answer.result.value : undefined;
+  const outcome = isRecord(response.result) ? response.result.value : undefined;
   if (!isRecord(outcome)) return undefined;
   if (outcome.gone === true) throw staleRef(ref);
   return outcome.value;
 }
 
-/** Answers what the browser does; the value and the exception in it are the caller's to read. */
+/**
+ * Calls a function in the page. Returns the response of the DevTools command with the value or the
+ * exception.
+ */
 export function callOnWindow(
   context: ActionContext,
   pageFunction: string,
@@ -136,8 +142,9 @@ export function callOnWindow(
 }
 
 /**
- * What "Runtime.callFunctionOn" takes for a function whose answer is plain data. A value that is not there
- * is undefined in the page: what an extension sends loses its members that are null on the way.
+ * Returns parameters of "Runtime.callFunctionOn" for a function that returns plain data. Don't pass
+ * null: commands sent by an extension lose all members that are null, so the page would get
+ * undefined.
  */
 export function functionCall(functionDeclaration: string, values: readonly unknown[]) {
   return {
@@ -151,7 +158,7 @@ export function objectIdIn(remoteObject: unknown): string | undefined {
   return isRecord(remoteObject) ? nonEmptyText(remoteObject.objectId) : undefined;
 }
 
-/** Where its content is, once it has been scrolled into view. */
+/** Scrolls the element into view and returns the position of its content. */
 export async function elementBox(
   context: ActionContext,
   { ref, node }: ElementRef,
@@ -167,13 +174,13 @@ export async function elementBox(
   );
 }
 
-/** The smallest upright box around four corners, each of them two numbers. */
+/** Returns the bounding box of four corners, given as eight numbers. */
 export function boxAround(quad: unknown): ElementBox | undefined {
   const numbers = Array.isArray(quad) ? quad.filter(isFiniteNumber) : [];
   if (numbers.length !== 8) return undefined;
-  const across = numbers.filter((_, index) => index % 2 === 0);
-  const down = numbers.filter((_, index) => index % 2 === 1);
-  const x = Math.min(...across);
-  const y = Math.min(...down);
-  return { x, y, width: Math.max(...across) - x, height: Math.max(...down) - y };
+  const xs = numbers.filter((_, index) => index % 2 === 0);
+  const ys = numbers.filter((_, index) => index % 2 === 1);
+  const x = Math.min(...xs);
+  const y = Math.min(...ys);
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
 }

@@ -1,12 +1,12 @@
 import { callOnWindow } from './elements.ts';
 import type { ActionContext } from './page-host.ts';
 
-/** What a page function answers that needs no element. Nothing when it throws. */
+/** Calls a function in the page. Returns undefined if it throws. */
 export async function evaluate(
   context: ActionContext,
   pageFunction: string,
   values: readonly unknown[],
 ): Promise<unknown> {
-  const answer = await callOnWindow(context, pageFunction, values);
-  return answer.exceptionDetails ? undefined : Object(answer.result).value;
+  const response = await callOnWindow(context, pageFunction, values);
+  return response.exceptionDetails ? undefined : Object(response.result).value;
 }

@@ -1,7 +1,7 @@
 import { describeError } from '../../common/errors.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
 
-/** What a tab shows: another one after each load. */
+/** The document in a tab. It changes with each load. */
 export interface CurrentDocument {
   readonly frameId: string;
   readonly loaderId: string;
@@ -14,9 +14,9 @@ export async function currentDocument(context: ActionContext): Promise<CurrentDo
 }
 
 /**
- * The context in which our functions run. They find the page's elements there, but the browser's own
- * functions, whatever the page's scripts have put in their place. The browser makes one for each
- * document, and names the same one from then on.
+ * Returns the ID of the execution context for the app's functions. It shares the page's elements,
+ * but not its scripts, so the page cannot replace built-in functions there. The browser creates one
+ * per document and reuses it.
  */
 export async function isolatedWorld(context: ActionContext): Promise<number> {
   const { frameId } = await currentDocument(context);
@@ -25,7 +25,7 @@ export async function isolatedWorld(context: ActionContext): Promise<number> {
   return Number(created.executionContextId);
 }
 
-/** Calls a function there that needs no element. A page that is just being left has the next one answer. */
+/** Calls a function in the isolated world. Retries once if the page navigates at that moment. */
 export function callInIsolatedWorld(
   context: ActionContext,
   call: { readonly functionDeclaration: string },

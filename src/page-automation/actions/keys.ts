@@ -1,6 +1,6 @@
 import type { KeyModifier, KeyPress } from '../../common/keys.ts';
 
-/** From a key's name in lower case to what pages call it. */
+/** From key names in lower case to the values of `KeyboardEvent.key`. */
 const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
   Object.entries({
     enter: 'Enter',
@@ -23,7 +23,7 @@ const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
   }),
 );
 
-/** What is held on this system for "copy", "select all", and a new tab behind the present one. */
+/** The modifier for shortcuts on this operating system, such as copy and "select all". */
 export const COMMAND_KEY: KeyModifier = process.platform === 'darwin' ? 'meta' : 'control';
 export const DELETE_KEY: KeyPress = { key: 'Delete', modifiers: [], text: undefined };
 
@@ -44,20 +44,23 @@ const MODIFIER_NAMES: ReadonlyMap<string, KeyModifier> = new Map(
 const FUNCTION_KEY = /^F([1-9]|1\d|2[0-4])$/;
 const ONE_CHARACTER = /^[^\p{Cc}\p{Cs}]$/u;
 
-/** "Enter", "a", "Shift+Tab", "Control++" … Nothing for what is no key. */
-export function parseAgentKey(given: string): KeyPress | undefined {
-  const plus = given.length > 1 && given.endsWith('++');
-  const parts = plus ? [...given.slice(0, -2).split('+'), '+'] : given.split('+');
+/**
+ * Parses for example "Enter", "a", "Shift+Tab" or "Control++". Returns undefined for an unknown
+ * key.
+ */
+export function parseAgentKey(name: string): KeyPress | undefined {
+  const isPlusKey = name.length > 1 && name.endsWith('++');
+  const parts = isPlusKey ? [...name.slice(0, -2).split('+'), '+'] : name.split('+');
   const main = parts.pop() ?? '';
-  const named = parts.map((name) => MODIFIER_NAMES.get(name.toLowerCase()));
+  const named = parts.map((part) => MODIFIER_NAMES.get(part.toLowerCase()));
   const modifiers = [...new Set(named)].filter((modifier) => modifier !== undefined);
   if (named.includes(undefined)) return undefined;
 
-  const name = NAMED_KEYS.get(main.toLowerCase());
-  const key = name ?? main;
-  const types = ONE_CHARACTER.test(key);
-  if (!name && !types && !FUNCTION_KEY.test(key)) return undefined;
+  const namedKey = NAMED_KEYS.get(main.toLowerCase());
+  const key = namedKey ?? main;
+  const isCharacter = ONE_CHARACTER.test(key);
+  if (!namedKey && !isCharacter && !FUNCTION_KEY.test(key)) return undefined;
   const isCommand = modifiers.some((modifier) => modifier !== 'shift');
-  const text = key === 'Enter' ? '\r' : types ? key : undefined;
+  const text = key === 'Enter' ? '\r' : isCharacter ? key : undefined;
   return { key, modifiers, text: isCommand ? undefined : text };
 }

@@ -2,18 +2,18 @@
 export interface PageTab {
   readonly sessionId: string;
   /**
-   * From the refs of the latest snapshot ("e1", "e2" …) to the ids by which the browser knows their
-   * elements. Each snapshot replaces the map, and each navigation empties it.
+   * From the refs of the latest snapshot, such as "e1", to the browser's node IDs. Each snapshot
+   * replaces the map, and each navigation clears it.
    */
   refs: ReadonlyMap<string, number>;
-  /** What the agent was last told of the page's tables. Only the actions on tables use it. */
+  /** The latest list of tables for the agent. Only the actions on tables use it. */
   listedTables?: ListedTables;
 }
 
 export interface ListedTables {
-  /** The page's address then. */
+  /** Address of the page when the tables were listed. */
   readonly url: string;
-  /** Of "t1", "t2" …, in this order. */
+  /** Fingerprints of the tables "t1", "t2" and so on. */
   readonly fingerprints: readonly string[];
 }
 
@@ -23,18 +23,18 @@ export interface PageInfo {
 }
 
 /**
- * Whoever owns the tabs. The actions on pages know no browser: the built-in one and the person's
- * Chrome are both such a host, and each gets only tabs of its own.
+ * The browser that owns a tab: the built-in one or the user's Chrome. Actions on pages use only
+ * this interface, so they work in both. Each host gets only its own tabs.
  */
 export interface PageHost {
-  /** The longest part of a snapshot, in UTF-16 units. */
+  /** Maximum length of one part of a snapshot, in UTF-16 code units. */
   readonly snapshotMaxChars: number;
-  /** Of a table, unless the agent asks for another number. */
+  /** Default number of table rows in one result. */
   readonly tablePageRows: number;
 
   /**
-   * One command of the DevTools protocol. Rejects with an `AgentBrowserError` when the host itself
-   * fails, with the signal's reason when that fires, else with what the browser says.
+   * Sends a DevTools command. Rejects with an `AgentBrowserError` if the host itself fails, with
+   * the signal's reason if that fires, and otherwise with the browser's error.
    */
   command(
     tab: PageTab,
@@ -45,17 +45,21 @@ export interface PageHost {
   pageInfo(tab: PageTab): PageInfo;
 }
 
-/** As the agent sends them: each action checks what it uses, and passes over the rest. */
+/**
+ * Unchecked arguments from the agent. Each action checks those that it uses and ignores the others.
+ */
 export type ActionArguments = Readonly<Record<string, unknown>>;
 
-/** One page, as one request of the agent's works there: for as long as somebody waits for it. */
+/**
+ * The page on which one request of the agent runs. The signal fires when the request is cancelled.
+ */
 export interface ActionContext<Host extends PageHost = PageHost, Tab extends PageTab = PageTab> {
   readonly host: Host;
   readonly tab: Tab;
   readonly signal: AbortSignal;
 }
 
-/** One command of the DevTools protocol there. */
+/** Sends a DevTools command to the page of the context. */
 export function sendCommand(
   { host, tab, signal }: ActionContext,
   method: string,
@@ -64,7 +68,7 @@ export function sendCommand(
   return host.command(tab, method, parameters, signal);
 }
 
-/** What the agent can ask for by a name. The answer goes back to it as JSON. */
+/** An action that the agent can request by name. Its result is sent to the agent as JSON. */
 export type PageAction<Host extends PageHost = PageHost, Tab extends PageTab = PageTab> = (
   context: ActionContext<Host, Tab>,
   values: ActionArguments,

@@ -1,20 +1,23 @@
 import { type ActionContext, sendCommand } from './page-host.ts';
 
-/** How far a page is scrolled, and how much of it is seen, in its own pixels. */
+/** Scroll position and size of the visible part of a page, in CSS pixels. */
 export interface PagePosition {
-  /** Below 0 where a page is read from the right. */
+  /** Negative on a right-to-left page. */
   readonly scrollX: number;
   readonly scrollY: number;
-  /** How much of the page lies to the left of what is seen. */
+  /** Distance from the left edge of the page to the visible part. */
   readonly left: number;
   readonly scrollHeight: number;
   readonly viewportWidth: number;
   readonly viewportHeight: number;
-  /** How many pixels of the window one of the page takes: a person may have made the page larger. */
+  /** Window pixels per CSS pixel. Changes when the user zooms the page. */
   readonly zoom: number;
 }
 
-/** As the browser sees it: a page can put other numbers into its own window. */
+/**
+ * Returns the position as known by the browser, because a page can change the numbers in its own
+ * window.
+ */
 export async function position(context: ActionContext): Promise<PagePosition> {
   const metrics = await sendCommand(context, 'Page.getLayoutMetrics');
   const { pageX: left, pageY, clientWidth, clientHeight } = Object(metrics.cssLayoutViewport);

@@ -7,7 +7,10 @@ import { pageFunction } from './page-function.ts';
 import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 
-/** Sends text and keys to one element, or rejects if that has lost the focus. Each browser has its own. */
+/**
+ * Sends text and keys to one element, or rejects if that has lost the focus. Each browser has its
+ * own.
+ */
 export interface PageKeyboard {
   insertText(element: ResolvedElement, text: string): Promise<void>;
   press(element: ResolvedElement, key: KeyPress): Promise<void>;
@@ -17,7 +20,7 @@ const SELECT_CONTENT = pageFunction(new URL('page/select-content.ts', import.met
 const SET_FIELD_VALUE = pageFunction(new URL('page/set-field-value.ts', import.meta.url));
 const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
 
-/** Types the text in place of everything that the element holds. An empty text clears the element. */
+/** Replaces the content of an element with a text. An empty text clears the element. */
 export async function replaceText(
   context: ActionContext,
   element: ResolvedElement,
@@ -36,13 +39,13 @@ export async function replaceText(
   const selected = await callOn(context, ref, objectId, SELECT_CONTENT, []);
   if (selected === 'not-focused') {
     throw notInteractable(
-      `element ${ref} does not take the focus, so nothing was typed. Call browser_snapshot; it may be hidden, or covered by a dialog.`,
+      `element ${ref} cannot receive the focus, so nothing was typed. It may be hidden or covered by a dialog: call browser_snapshot.`,
     );
   }
   if (kind === 'date' || (isField && text === '' && selected === 'selected')) {
     if ((await setFieldValue(context, element, text)) !== undefined) return;
     throw badRequest(
-      `element ${ref} takes a date or a time, which the text is not, so nothing was typed. Write a date as 2024-05-31, a time as 13:45, both as 2024-05-31T13:45, a month as 2024-05, a week as 2024-W22.`,
+      `element ${ref} accepts only a date or time, and the text is not in its format, so nothing was typed. Formats: date 2024-05-31, time 13:45, date and time 2024-05-31T13:45, month 2024-05, week 2024-W22.`,
     );
   }
   if (selected === 'unselected') await keyboard.press(element, SELECT_ALL);
@@ -51,7 +54,10 @@ export async function replaceText(
   else await keyboard.insertText(element, text);
 }
 
-/** Sets the value of a field without typing. Returns the new value, or undefined if the field refuses it. */
+/**
+ * Sets the value of a field without typing. Returns the new value, or undefined if the field
+ * refuses it.
+ */
 export async function setFieldValue(
   context: ActionContext,
   { ref, objectId }: ResolvedElement,

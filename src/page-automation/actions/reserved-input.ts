@@ -7,10 +7,10 @@ import { notInteractable } from './refusals.ts';
 const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
 
 /**
- * Has the page keep for one element what is sent to it meanwhile: a page can move the focus, and what is
- * under the mouse, whenever it likes, and input may wait while a person types elsewhere in the window.
- * The page function answers what it keeps, whose `end` tells whether the input has come; `send` gets that
- * by its id. False when the input has not come.
+ * Reserves input for one element while `send` runs. A page can move the focus and its elements at
+ * any time, and input can be delayed while the user types elsewhere in the window. The page
+ * function returns the reservation, whose ID is passed to `send`. Returns false if the input did
+ * not reach the element.
  */
 export async function withReservedInput(
   context: ActionContext,
@@ -21,60 +21,66 @@ export async function withReservedInput(
 ): Promise<boolean> {
   const { host, tab } = context;
   const method = 'Runtime.callFunctionOn';
-  const begin = { objectId, functionDeclaration: pageFunction, arguments: [{ value }] };
-  const { result } = await nodeCommand(context, ref, method, begin);
+  const startCall = { objectId, functionDeclaration: pageFunction, arguments: [{ value }] };
+  const { result } = await nodeCommand(context, ref, method, startCall);
   const reservation = objectIdIn(result);
-  const end = { objectId: reservation, ...functionCall('function () { return this.end(); }', []) };
-  let answer: Readonly<Record<string, unknown>> | undefined;
+  const endCall = {
+    objectId: reservation,
+    ...functionCall('function () { return this.end(); }', []),
+  };
+  let response: Readonly<Record<string, unknown>> | undefined;
   try {
     await send(reservation);
   } catch (error) {
     throw error instanceof AgentBrowserError && error.code === 'timeout' ? unsure() : error;
   } finally {
-    // Without an answer the page is gone, as it may be after Enter.
-    answer = await host
-      .command(tab, method, end, new AbortController().signal)
+    // Without a response, the page has gone, for example because Enter submitted a form.
+    response = await host
+      .command(tab, method, endCall, new AbortController().signal)
       .catch(() => undefined);
   }
-  return !answer || Object(answer.result).value === true;
+  return !response || Object(response.result).value === true;
 }
 
-/** A page that is busy for long may do by then what it was asked for, and do it twice for whoever tries again. */
+/**
+ * A busy page may still handle the input later. If the agent tried again, it would happen twice.
+ */
 function unsure(): AgentBrowserError {
   return new AgentBrowserError(
     'timeout',
-    'the page did not respond in time, and may have taken the input all the same. Call browser_snapshot to see what it shows before you try again.',
+    'the page did not respond in time, so it is unknown whether it received the input. Call browser_snapshot to check before you try again.',
   );
 }
 
 /**
- * Rejects when the element would not get the input any more. To be called right before that goes, since
- * nobody hears of what is typed into another site's frame, or on the next page.
+ * Rejects if the element has lost the focus. Call immediately before the input: text that goes into
+ * a frame of another site, or into the next page, would not be noticed.
  */
 export type CheckFocus = () => Promise<void>;
 
 /**
- * Sends the key, or a text when there is none, which this element may get and no other. Settles when the
- * input has been sent: a cancelled request cannot take it back.
+ * Sends a key, or a text if there is no key, to this element and no other. Resolves when the input
+ * has been sent. It cannot be undone by cancelling the request.
  */
 export async function sendInputTo(
   context: ActionContext,
   element: ResolvedElement,
   key: string | undefined,
-  send: (lastLook: CheckFocus) => Promise<void>,
+  send: (lastCheck: CheckFocus) => Promise<void>,
 ): Promise<void> {
   const { ref } = element;
-  const lost = key === undefined ? 'the text was not typed' : 'the key was not pressed';
-  const moved = () =>
+  const notDone = key === undefined ? 'the text was not typed' : 'the key was not pressed';
+  const focusLostError = () =>
     notInteractable(
-      `the focus is no longer on element ${ref}, or in a frame of another site, so ${lost}. Call browser_snapshot to see what the page shows now, or browser_request_handoff where only the user can type.`,
+      `element ${ref} lost the focus, or the focus is in a frame from another site, so ${notDone}. Call browser_snapshot to see the page. If only the user can type there, call browser_request_handoff.`,
     );
   const sendHere = (reservation: string | undefined) =>
     send(async () => {
-      const ask = functionCall('function () { return this.hasFocus(); }', []);
-      const call = { objectId: reservation, ...ask };
+      const question = functionCall('function () { return this.hasFocus(); }', []);
+      const call = { objectId: reservation, ...question };
       const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', call);
-      if (Object(result).value !== true) throw moved();
+      if (Object(result).value !== true) throw focusLostError();
     });
-  if (!(await withReservedInput(context, element, RESERVE_INPUT, key, sendHere))) throw moved();
+  if (!(await withReservedInput(context, element, RESERVE_INPUT, key, sendHere)))
+    throw focusLostError();
 }

@@ -7,14 +7,16 @@ import { badRequest, notInteractable } from './refusals.ts';
 
 const SELECT_OPTIONS = pageFunction(new URL('page/select-matching-options.ts', import.meta.url));
 
-/** Chooses the options with these values or labels, and no others. Answers the labels of what is chosen then. */
+/**
+ * Selects only the options with these values or labels. Returns the labels of all selected options.
+ */
 export async function selectOptions(
   context: ActionContext,
   { ref, objectId }: ResolvedElement,
-  wanted: readonly string[],
+  requested: readonly string[],
 ): Promise<readonly string[]> {
-  const answer = await callOn(context, ref, objectId, SELECT_OPTIONS, [wanted]);
-  const { problem, labels } = isRecord(answer) ? answer : { problem: 'no-answer' };
+  const result = await callOn(context, ref, objectId, SELECT_OPTIONS, [requested]);
+  const { problem, labels } = isRecord(result) ? result : { problem: 'no-answer' };
   const selected = Array.isArray(labels) ? labels.filter(isText).map(clip) : [];
   switch (problem) {
     case undefined:

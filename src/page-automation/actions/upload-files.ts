@@ -6,7 +6,7 @@ import { realPathOf } from './choose-files.ts';
 import { badRequest } from './refusals.ts';
 
 const MAX_UPLOAD_FILES = 20;
-const LONGEST_PATH = 4096;
+const MAX_PATH_LENGTH = 4096;
 
 /** The errors of an upload, in the words of one browser. Some of them name the file. */
 export interface UploadErrors {
@@ -19,15 +19,15 @@ export interface UploadErrors {
 }
 
 /**
- * Returns the real paths of the files that the agent wants to upload. Rejects if any of them is not a file
- * in the workspace folder, also if it is a link that leads out of there.
+ * Returns the real paths of the files that the agent wants to upload. Rejects if any of them is not
+ * a file in the workspace folder, also if it is a link that leads out of there.
  */
 export async function findUploadFiles(
   workspace: unknown,
   paths: unknown,
   errors: UploadErrors,
 ): Promise<readonly string[]> {
-  if (!isText(workspace) || workspace.length > LONGEST_PATH || !isAbsolute(workspace)) {
+  if (!isText(workspace) || workspace.length > MAX_PATH_LENGTH || !isAbsolute(workspace)) {
     throw errors.noWorkspace();
   }
   if (!Array.isArray(paths) || paths.length === 0 || paths.length > MAX_UPLOAD_FILES) {
@@ -39,13 +39,14 @@ export async function findUploadFiles(
   }
   const files: string[] = [];
   for (const path of paths) {
-    if (!isText(path) || path === '' || path.length > LONGEST_PATH) throw errors.invalidPath();
+    if (!isText(path) || path === '' || path.length > MAX_PATH_LENGTH) throw errors.invalidPath();
     const name = basename(path);
-    const wanted = resolve(workspace, path);
-    const real = await realPathOf(wanted);
-    // The agent must not learn which files exist elsewhere, so a missing file is judged by its path.
+    const requestedPath = resolve(workspace, path);
+    const real = await realPathOf(requestedPath);
+    // The agent must not learn which files exist elsewhere, so a missing file is judged by its
+    // path.
     const isInside =
-      real === undefined ? isWithin(resolve(workspace), wanted) : isWithin(root, real);
+      real === undefined ? isWithin(resolve(workspace), requestedPath) : isWithin(root, real);
     if (!isInside || real === root) throw errors.outside(name);
     if (real === undefined) throw errors.missing(name);
     if (!(await isKind(real, 'isFile'))) throw errors.notFile(name);

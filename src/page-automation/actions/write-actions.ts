@@ -1,6 +1,6 @@
 import { isOneOf } from '../../common/records.ts';
 
-/** What changes something on a page. Every other action only reads. */
+/** Actions that change something on a page. All other actions only read. */
 export const AGENT_WRITE_ACTIONS = [
   'click',
   'type',

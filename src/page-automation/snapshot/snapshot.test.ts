@@ -8,7 +8,7 @@ const { snapshot } = AGENT_SNAPSHOT_ACTIONS;
 const pages = createTestPages();
 after(pages.end);
 
-test('a page is read as an outline of what it says and what can be done there', async () => {
+test('reads a page as an outline of its texts and controls', async () => {
   const page = await pages.open(`
     <div><div><h2>Tea  &amp;
       "more"</h2></div></div>
@@ -44,7 +44,7 @@ test('a page is read as an outline of what it says and what can be done there', 
   assert.equal((await page.run(snapshot)).snapshot, '- text: "(the page has no readable content)"');
 });
 
-test('what a person writes in is listed, empty or not', async () => {
+test('lists editors, also empty ones', async () => {
   const page = await pages.open(`<div contenteditable></div><button>Send</button>
     <div contenteditable><div>Dear <b>Ann</b></div></div>`);
   assert.equal(
@@ -59,7 +59,7 @@ test('what a person writes in is listed, empty or not', async () => {
   );
 });
 
-test('one element is read alone, under the numbers of the whole page', async () => {
+test('reads a single element, with the refs of the whole page', async () => {
   const page = await pages.open('<button>A</button><ul><li>One</li><li>Two</li></ul>');
   await page.run(snapshot);
   const list = await page.run(snapshot, { ref: 'e2' });
@@ -69,13 +69,13 @@ test('one element is read alone, under the numbers of the whole page', async () 
 
   await page.evaluate('document.querySelector("button").remove()');
   const moved = await page.run(snapshot, { ref: 'e2' });
-  assert.equal(moved.ref, 'e1', 'the list has another number now');
+  assert.equal(moved.ref, 'e1', 'the ref of the list has changed');
   await page.evaluate('document.querySelector("ul").remove()');
   await assert.rejects(page.run(snapshot, { ref: 'e1' }), { code: 'stale-ref' });
   assert.equal(page.tab.refs.size, 0);
 });
 
-/** Every part, each by the cursor of the one before. */
+/** Reads all parts, each with the cursor of the previous one. */
 async function readAll(page: TestPage): Promise<readonly SnapshotResult[]> {
   const parts = [await page.run(snapshot)];
   for (let cursor = parts[0]?.cursor; cursor; cursor = parts.at(-1)?.cursor) {
@@ -84,7 +84,7 @@ async function readAll(page: TestPage): Promise<readonly SnapshotResult[]> {
   return parts;
 }
 
-test('a long page comes in parts that fit together, as long as it stays the same', async () => {
+test('splits a long page into parts, which are valid until the page changes', async () => {
   const name = (number: number) => `Button ${number} `.padEnd(80, '-');
   const buttons = Array.from({ length: 1500 }, (_, index) => `<button>${name(index)}</button>`);
   const page = await pages.open(buttons.join(''));
@@ -107,7 +107,7 @@ test('a long page comes in parts that fit together, as long as it stays the same
   const { refs } = page.tab;
   await page.evaluate('document.querySelector("button").textContent = "Other"');
   await assert.rejects(page.run(snapshot, { cursor }), { code: 'stale-cursor' });
-  assert.equal(page.tab.refs, refs, 'what the agent has read of still works');
+  assert.equal(page.tab.refs, refs, 'the refs of the latest snapshot are still valid');
   assert.equal((await page.run(snapshot, { cursor: ' None ' })).part, 1);
   for (const values of [
     { cursor: 'snap1.abc.2' },
@@ -119,7 +119,7 @@ test('a long page comes in parts that fit together, as long as it stays the same
   }
 });
 
-test('a part ends between lines, or else between characters', () => {
+test('splits parts between lines, or else between characters', () => {
   assert.deepEqual(paginateSnapshot('ab\ncd\nef', 5), ['ab\ncd', 'ef']);
   assert.deepEqual(paginateSnapshot('abcdef\ngh', 4), ['abcd', 'ef', 'gh']);
   assert.deepEqual(paginateSnapshot('ab😀c', 3), ['ab', '😀c']);

@@ -14,19 +14,19 @@ import {
 } from './parts.ts';
 
 export interface SnapshotResult extends PageInfo {
-  /** The part that was asked for. */
+  /** The requested part of the outline. */
   readonly snapshot: string;
   readonly part: number;
   readonly parts: number;
-  /** Of the element that the read is limited to. */
+  /** Ref of the element to which the outline is limited. */
   readonly ref?: string;
-  /** For the next part. */
+  /** Cursor for the next part, if there is one. */
   readonly cursor?: string;
 }
 
 export const AGENT_SNAPSHOT_ACTIONS = { snapshot };
 
-/** How the agent reads a page: an outline, whose refs its other actions take. */
+/** Returns an outline of the page with refs, which other actions accept. */
 async function snapshot(context: ActionContext, args: ActionArguments): Promise<SnapshotResult> {
   const { host, tab } = context;
   const { ref, cursor, scope } = readArguments(tab, args);
@@ -50,7 +50,7 @@ async function snapshot(context: ActionContext, args: ActionArguments): Promise<
     throw staleCursor();
 
   tab.refs = refs;
-  // The agent's own ref may be another element's by now.
+  // The ref that the agent passed can belong to another element in the new outline.
   const [scopeRef] = [...refs].find(([, node]) => node === scope) ?? [];
   return {
     ...host.pageInfo(tab),

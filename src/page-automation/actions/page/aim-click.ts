@@ -4,13 +4,13 @@ interface Point {
 }
 
 /**
- * Until `end` is called, the mouse can press this element alone: a page may move what is on it at any
- * moment, also between the last look and the press. `end` answers whether the element was clicked.
+ * Until `end` is called, mouse events reach only this element. A page can move its elements at any
+ * moment, also between the last check and the click. `end` returns true if the element was clicked.
  */
 export function aimClick(this: Element, controls: string) {
-  const MOST_LINES = 20;
-  const LONGEST_MS = 20_000;
-  const BETWEEN_CLICKS_MS = 2000;
+  const MAX_LINES = 20;
+  const TIMEOUT_MS = 20_000;
+  const NEXT_CLICK_TIMEOUT_MS = 2000;
   const FIELDS = 'input:not([type=hidden i]), textarea, select, [role=combobox]';
   const MOUSE_EVENTS = [
     'pointerdown',
@@ -27,67 +27,76 @@ export function aimClick(this: Element, controls: string) {
   const { labels }: Partial<HTMLInputElement> = this;
   const component = 'host' in root ? root.host : undefined;
   const isClosed = component !== undefined && component.shadowRoot !== root;
-  // Nobody hears from here of a press in a frame, or on one of the browser's own buttons for a video.
-  const isUnseen = this.matches('iframe, frame') || component?.matches('video, audio') === true;
+  // Clicks inside a frame, or on the browser's own video controls, cause no events here.
+  const isUnobservable =
+    this.matches('iframe, frame') || component?.matches('video, audio') === true;
   let isPressed = false;
   let presses = 0;
   let isClicked = false;
 
-  /** Those that the element is in, from the inside out. The mouse goes by the page around them all. */
+  /**
+   * Frames around the element, starting with the innermost. Mouse coordinates are those of the top
+   * page.
+   */
   const frames: Element[] = [];
   for (let frame = defaultView?.frameElement; frame; ) {
     frames.push(frame);
     frame = frame.ownerDocument.defaultView?.frameElement;
   }
   const windows = [this, ...frames].map(({ ownerDocument }) => ownerDocument.defaultView);
-  const startInPage = (): Point =>
+  const frameOffset = (): Point =>
     frames.reduce(
-      (start, frame) => {
+      (offset, frame) => {
         const { x, y } = frame.getBoundingClientRect();
-        return { x: start.x + x + frame.clientLeft, y: start.y + y + frame.clientTop };
+        return { x: offset.x + x + frame.clientLeft, y: offset.y + y + frame.clientTop };
       },
       { x: 0, y: 0 },
     );
 
-  /** As the page shows it: what a component is given lies in the component's own elements. */
-  const around = (element: Element) =>
+  /**
+   * Returns the parent as rendered: slotted elements are inside the shadow tree of their component.
+   */
+  const shownParentOf = (element: Element) =>
     element.assignedSlot ??
     element.parentElement ??
     (element.getRootNode() as Partial<ShadowRoot>).host;
 
   const reaches = ({ x, y }: Point): boolean => {
     if (this.closest('button, input, select, textarea')?.matches(':disabled')) return false;
-    const hit = root.elementFromPoint(x, y);
-    for (let part: Element | null | undefined = hit; part; part = around(part))
+    const topElement = root.elementFromPoint(x, y);
+    for (let part: Element | null | undefined = topElement; part; part = shownParentOf(part))
       if (part === this) return true;
-    if (!hit) return false;
-    // What lies in the same button only adorns it.
-    const control = hit.closest(controls);
-    if (!control) return isFace(hit);
+    if (!topElement) return false;
+    // An element inside the same button belongs to it, such as an icon.
+    const control = topElement.closest(controls);
+    if (!control) return isFieldOverlay(topElement);
     const { control: labelled }: Partial<HTMLLabelElement> = control;
     return labelled === this || control === this.closest(controls);
   };
 
-  /** A field's hint or its chosen value may lie over it, in a box that holds nothing else to press. */
-  const isFace = (hit: Element): boolean => {
-    if (!this.matches(FIELDS) || hit.matches('iframe, frame')) return false;
-    let box: Element | null = hit;
+  /**
+   * Returns true for a placeholder or selected value over a field, in a box without any other
+   * control.
+   */
+  const isFieldOverlay = (topElement: Element): boolean => {
+    if (!this.matches(FIELDS) || topElement.matches('iframe, frame')) return false;
+    let box: Element | null = topElement;
     while (box && !box.contains(this)) box = box.parentElement;
     return box?.querySelectorAll(`${FIELDS}, ${controls}, iframe`).length === 1;
   };
 
   const pointsOn = (element: Element): readonly Point[] =>
     [...element.getClientRects()]
-      .slice(0, MOST_LINES)
+      .slice(0, MAX_LINES)
       .flatMap(({ x, y, width, height }) =>
         [0.5, 0.1, 0.9].flatMap((across) =>
           [0.5, 0.1, 0.9].map((down) => ({ x: x + width * across, y: y + height * down })),
         ),
       );
-  const findAnywhere = (): Point | undefined => {
+  const findReachablePoint = (): Point | undefined => {
     const point = [this, ...(labels ?? [])].flatMap(pointsOn).find(reaches);
-    const start = startInPage();
-    return point && { x: point.x + start.x, y: point.y + start.y };
+    const offset = frameOffset();
+    return point && { x: point.x + offset.x, y: point.y + offset.y };
   };
 
   function watch(event: Event): void {
@@ -96,12 +105,12 @@ export function aimClick(this: Element, controls: string) {
       const { clientX: x, clientY: y, pointerId } = event as PointerEvent;
       isPressed = (event as PointerEvent).view === defaultView && reaches({ x, y });
       if (isPressed) presses += 1;
-      // The button comes up there too, wherever the page has moved it meanwhile.
+      // Ensures that the release reaches the same element, even if the page has moved it.
       if (isPressed && !isClosed) (event.composedPath()[0] as Element).setPointerCapture(pointerId);
     }
     if (isPressed && event.type === 'pointerup') {
       isClicked = true;
-      endWithin(BETWEEN_CLICKS_MS);
+      endWithin(NEXT_CLICK_TIMEOUT_MS);
     }
     if (isPressed) return;
     if (event.type !== 'pointerdown') event.preventDefault();
@@ -110,41 +119,47 @@ export function aimClick(this: Element, controls: string) {
   for (const type of MOUSE_EVENTS) {
     for (const each of windows) each?.addEventListener(type, watch, true);
   }
-  /** The browser's own menu would lie over whatever the person does. The page may show one of its own. */
-  const keepMenuAway = (event: Event) => event.preventDefault();
-  defaultView?.addEventListener('contextmenu', keepMenuAway);
+  /**
+   * The browser's context menu would cover what the user does. The page can still show its own
+   * menu.
+   */
+  const preventMenu = (event: Event) => event.preventDefault();
+  defaultView?.addEventListener('contextmenu', preventMenu);
 
   function end(): boolean {
     clearTimeout(deadline);
     for (const type of MOUSE_EVENTS) {
       for (const each of windows) each?.removeEventListener(type, watch, true);
     }
-    defaultView?.removeEventListener('contextmenu', keepMenuAway);
-    return isUnseen || isClicked;
+    defaultView?.removeEventListener('contextmenu', preventMenu);
+    return isUnobservable || isClicked;
   }
-  /** Who has begun it may be cut off from the page, also by the click. Its person would press in vain. */
+  /**
+   * Ends the reservation even if the app loses the connection. Otherwise, the user's clicks would
+   * be ignored.
+   */
   function endWithin(milliseconds: number): void {
     clearTimeout(deadline);
     deadline = setTimeout(end, milliseconds);
   }
-  let deadline = setTimeout(end, LONGEST_MS);
+  let deadline = setTimeout(end, TIMEOUT_MS);
 
   return {
     /**
-     * Where a click reaches the element: at the wanted point if it can, else elsewhere on it or on its
-     * label. Nothing when something else would get the click.
+     * Returns a point where a click hits the element: the requested one if possible, otherwise
+     * another one on the element or its label. Returns null if there is none.
      */
-    find: (wanted: Point): Point | null => {
-      const start = startInPage();
-      if (reaches({ x: wanted.x - start.x, y: wanted.y - start.y })) return wanted;
-      const point = findAnywhere();
+    find: (requested: Point): Point | null => {
+      const offset = frameOffset();
+      if (reaches({ x: requested.x - offset.x, y: requested.y - offset.y })) return requested;
+      const point = findReachablePoint();
       if (point) return point;
-      // It may be under a header that stays where it is.
+      // The element can be below a sticky header.
       this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
-      return findAnywhere() ?? null;
+      return findReachablePoint() ?? null;
     },
-    /** Whether so many presses have come. */
-    arrived: (count: number) => isUnseen || presses >= count,
+    /** Returns true if the element received at least this number of presses. */
+    arrived: (count: number) => isUnobservable || presses >= count,
     end,
   };
 }

@@ -1,6 +1,6 @@
 /**
- * Where a key would go, also inside the page's frames and components as far as the page itself sees. Called
- * on the tree of a component that is closed to the page, it looks there.
+ * Returns the focused element, also inside same-origin frames and open shadow trees. Call it on a
+ * closed shadow root to search there.
  */
 export function findFocusedElement(this: Window | ShadowRoot): Element | null {
   let focused = ('document' in this ? this.document : this).activeElement;

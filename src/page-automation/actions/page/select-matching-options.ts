@@ -1,17 +1,17 @@
-/** Chooses exactly the options that have one of these values or labels. */
-export function selectMatchingOptions(this: HTMLElement, wanted: readonly string[]) {
+/** Selects the options with these values or labels, and deselects all others. */
+export function selectMatchingOptions(this: HTMLElement, requested: readonly string[]) {
   if (!this.matches('select') || !this.options) return { problem: 'not-select' };
   if (this.matches(':disabled')) return { problem: 'disabled' };
   const labelOf = ({ label, text, value }: HTMLOptionElement) => (label || text || value).trim();
   const labelsOf = (options: readonly HTMLOptionElement[]) => options.map(labelOf);
 
   const options = [...this.options];
-  // What nobody can choose, such as a size that is sold out, would not be sent either.
-  const open = options.filter((option) => !option.matches(':disabled'));
-  const matching = open.filter(
-    (option) => wanted.includes(option.value) || wanted.includes(labelOf(option)),
+  // The form would not submit disabled options, such as a size that is sold out.
+  const enabled = options.filter((option) => !option.matches(':disabled'));
+  const matching = enabled.filter(
+    (option) => requested.includes(option.value) || requested.includes(labelOf(option)),
   );
-  if (matching.length === 0) return { problem: 'no-match', labels: labelsOf(open.slice(0, 50)) };
+  if (matching.length === 0) return { problem: 'no-match', labels: labelsOf(enabled.slice(0, 50)) };
   if (matching.length > 1 && !this.multiple) {
     return { problem: 'single', labels: labelsOf(matching) };
   }
