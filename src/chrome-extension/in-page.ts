@@ -75,8 +75,10 @@ function begin(): void {
         event.stopImmediatePropagation();
         return;
       }
-    } else if (!yielded) {
-      strayUntil = 0;
+    } else {
+      // Remembers the password fields before the click can turn one into a text field.
+      inspectElement.call(document.documentElement, undefined, 'label');
+      if (!yielded) strayUntil = 0;
     }
     const ownPress = overlay?.owns(event.target) === true;
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });

@@ -314,6 +314,12 @@ test('text is typed only if an element that takes text has the focus', async () 
   const { page, refTo, computer } = await atWork(
     `<input id=secret type=password><input id=draft><button id=show>Show</button>
      <button id=reveal onclick="secret.type = 'text'; secret.focus()">Reveal</button>
+     <login-field id=login></login-field><eye-button id=eye></eye-button><script>
+       login.attachShadow({ mode: 'open' }).innerHTML = '<input type=password>';
+       eye.attachShadow({ mode: 'open' }).innerHTML = '<button>Reveal</button>';
+       login.field = login.shadowRoot.firstChild;
+       eye.onclick = () => { login.field.type = 'text'; login.field.focus(); };
+     </script>
      <input id=fixed readonly value=fixed><input id=loud type=range value=5><input id=day type=date><p id=note>Note</p>`,
     'operate',
   );
@@ -339,8 +345,10 @@ test('text is typed only if an element that takes text has the focus', async () 
     await assert.rejects(type(), { code: 'not-interactable', message: /form_input/ }, element);
   }
   // A password is still one while the page shows it.
-  await click('reveal');
-  await assert.rejects(type(), { code: 'password-field' });
+  for (const button of ['reveal', 'eye.shadowRoot.firstChild']) {
+    await click(button);
+    await assert.rejects(type(), { code: 'password-field' }, button);
+  }
   assert.deepEqual(await page.evaluate('[secret, draft, fixed, day].map(({ value }) => value)'), [
     '',
     '',

@@ -18,11 +18,16 @@ export function inspectElement(this: Element, mode: string | undefined, controls
     !isButton &&
     !isInputOf('checkbox radio file range color hidden');
 
-  // Many pages turn a password field into a text field to show the password.
+  // Many pages turn a password field into a text field to show the password. The field and the
+  // button for that may be in different components.
   globalThis.passwordFields ??= new WeakSet();
   const root = element.getRootNode() as Document | ShadowRoot;
-  for (const password of root.querySelectorAll('input[type=password i]')) {
-    globalThis.passwordFields.add(password);
+  const trees = new Set([root, element.ownerDocument]);
+  for (const tree of trees) {
+    for (const password of tree.querySelectorAll('input[type=password i]')) {
+      globalThis.passwordFields.add(password);
+    }
+    for (const { shadowRoot } of tree.querySelectorAll('*')) if (shadowRoot) trees.add(shadowRoot);
   }
 
   function takesSecret(): boolean {
