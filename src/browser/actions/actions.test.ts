@@ -197,6 +197,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
       <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri>
       <input id=list role=combobox autocomplete=new-password><input id=fresh autocomplete=new-password><button></form>
     <div id=host></div><div id=vault></div><iframe id=frame srcdoc="<input type=password>"></iframe>
+    <input id=shown type=password><button id=show onclick="shown.type = 'text'">Show</button>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>';
       kept = vault.attachShadow({ mode: 'closed' });
       kept.innerHTML = '<input><input type=password>'</script>`);
@@ -204,6 +205,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
     await page.evaluate(`(${element}).focus()`);
     return act(page, 'press_key', undefined, { key });
   };
+  await act(page, 'click', 'show');
   await press('plain', 'a');
   await press('plain', 'Shift+B');
   await press('plain', 'Enter');
@@ -218,6 +220,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
   for (const element of [
     'code',
     'fresh',
+    'shown',
     'host.shadowRoot.firstChild',
     'kept.lastChild',
     'frame.contentDocument.querySelector("input")',

@@ -4,6 +4,7 @@ import {
   clickElement,
   elementBox,
   elementToWrite,
+  inspectElementOf,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
 import type { GuestAction } from './guest-host.ts';
@@ -17,6 +18,8 @@ export const click: GuestAction = async (context, args, checkedTarget) => {
     throw badRequest('button must be left, right or middle');
   }
   const element = await elementToWrite(context, args, checkedTarget);
+  // Remembers the password fields before the click can turn one into a text field.
+  if (!checkedTarget) await inspectElementOf(context, element, undefined);
   const { x, y, width, height } = await elementBox(context, element);
   const middle = { x: x + width / 2, y: y + height / 2 };
   tab.blocked = undefined;

@@ -439,6 +439,13 @@ test("copies and pastes for the agent without touching the user's clipboard", as
   for (const place of ['field', 'editor']) {
     assert.deepEqual(await agent.pastes(place), ['of the page', 'of the page']);
   }
+  // The caret stays in the field when a button takes the focus.
+  await agent.run('field.value = "mine"; field.select(); select.focus()');
+  for (const key of ['v', 'x']) await agent.press(key);
+  // Without a selection, there is nothing to cut.
+  await agent.run('field.focus(); field.setSelectionRange(4, 4)');
+  await agent.press('x');
+  assert.equal(await agent.run('field.value'), 'mine');
   await agent.click('write');
   await agent.guest.load(`${site.origin}/next`);
   assert.deepEqual(await agent.pastes(), ['written', 'written']);

@@ -24,8 +24,8 @@ export function separateClipboard(report: (copied: string) => void) {
     const data = new DataTransfer();
     const isHandled = replaceEvent(event, data);
     const text = isHandled ? data.getData('text/plain') : selectedText();
-    if (!isHandled && event.type === 'cut') document.execCommand('delete');
     if (text === '') return;
+    if (!isHandled && event.type === 'cut' && focusTakesText()) document.execCommand('delete');
     copied = text.slice(0, TEXT_LIMIT);
     report(copied);
   }
@@ -34,7 +34,7 @@ export function separateClipboard(report: (copied: string) => void) {
     if (!isSeparate || !event.isTrusted) return;
     const data = new DataTransfer();
     data.setData('text/plain', copied);
-    if (!replaceEvent(event, data) && copied !== '')
+    if (!replaceEvent(event, data) && copied !== '' && focusTakesText())
       document.execCommand('insertText', false, copied);
   }
 
@@ -49,9 +49,26 @@ export function separateClipboard(report: (copied: string) => void) {
   };
 }
 
-function selectedText(): string {
+function focusedElement(): Element | null {
   let focused = document.activeElement;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  return focused;
+}
+
+/**
+ * Returns true if edits go to the focused element. Otherwise they would go to the caret, which stays
+ * in a field when a button takes the focus.
+ */
+function focusTakesText(): boolean {
+  const focused = focusedElement();
+  if (!(focused instanceof HTMLElement)) return false;
+  // An element that cannot have the focus itself contains the focused one, in a closed shadow tree.
+  const isClosedTree = focused.tabIndex < 0 && !focused.matches('body, [tabindex]');
+  return focused.isContentEditable || focused.matches('input, textarea') || isClosedTree;
+}
+
+function selectedText(): string {
+  const focused = focusedElement();
   const { value, selectionStart, selectionEnd }: Partial<HTMLInputElement> = focused ?? {};
   if (value === undefined || typeof selectionStart !== 'number')
     return String(getSelection() ?? '');
