@@ -20,11 +20,13 @@ const browser = createTestBrowser({
 const user = createSimulatedUser(browser.profileDirectory);
 
 const settings = mkdtempSync(join(tmpdir(), 'orvane-settings-'));
-const desktop = join(settings, 'Schreibtisch');
+const desktop = join(settings, 'Mein $chreibtisch');
 
 before(async () => {
   mkdirSync(desktop);
-  writeFileSync(join(settings, 'user-dirs.dirs'), `XDG_DESKTOP_DIR="${desktop}"\n`);
+  // The last line counts.
+  const lines = ['XDG_DESKTOP_DIR="$HOME"', ` XDG_DESKTOP_DIR = "${desktop.replace('$', '\\$')}"`];
+  writeFileSync(join(settings, 'user-dirs.dirs'), lines.join('\n'));
   process.env.XDG_CONFIG_HOME = settings;
   // The first start: the browser still has to install the outer page.
   rmSync(browser.profileDirectory, { recursive: true, force: true });

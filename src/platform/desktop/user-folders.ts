@@ -13,6 +13,8 @@ export function linuxUserFolder(
   const configuration = environment.XDG_CONFIG_HOME || join(homedir(), '.config');
   const path = join(configuration, 'user-dirs.dirs');
   const settings = existsSync(path) ? readFileSync(path, 'utf8') : '';
-  const folder = new RegExp(`^XDG_${name}_DIR="(.+)"$`, 'm').exec(settings)?.[1];
-  return folder?.replace('$HOME', homedir());
+  const lines = settings.matchAll(new RegExp(`^[ \\t]*XDG_${name}_DIR[ \\t]*=[ \\t]*"(.+)"`, 'gm'));
+  // The browser and the desktop use the last line, too.
+  const folder = [...lines].at(-1)?.[1];
+  return folder?.replace(/^\$HOME/, () => homedir()).replace(/\\(.)/g, '$1');
 }
