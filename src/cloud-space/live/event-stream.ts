@@ -33,7 +33,7 @@ const IDLE_TIMEOUT_MS = 30_000;
 /** The server may lose a subscription without closing the stream, so quiet streams are reopened. */
 const NO_NOTICE_TIMEOUT_MS = 600_000;
 const NOTICE_EVENT = 'read.invalidated';
-/** Far more than a notice needs, which is one line of JSON without content. */
+/** Limit for one event. A notice is one short line of JSON, so a longer event is an error. */
 const MAX_EVENT_LENGTH = 1_000_000;
 
 /** Opens the server's event stream and follows it until it ends. Never rejects. */

@@ -35,7 +35,7 @@ export interface ReminderNotifierOptions {
   readonly log: Log;
 }
 
-/** More notifications at once would hide those of other apps. */
+/** Limit for notifications at a time, because more would hide those of other apps. */
 const MAX_NOTIFICATIONS = 5;
 /** A message gets no notification if it was sent longer than this before the start. */
 const BACKLOG_MS = 10 * 60_000;

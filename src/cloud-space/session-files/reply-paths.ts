@@ -1,4 +1,4 @@
-/** Far more than a real reply mentions. Each path costs a file system lookup. */
+/** Limit for paths in a reply, because each costs a file system lookup. */
 const MAX_SHARE_CANDIDATES = 100;
 export const MAX_SHARE_PATH_LENGTH = 1024;
 

@@ -1,6 +1,6 @@
 import { errorClassOf } from '../../common/errors.ts';
 
-/** What browsers call network errors, by the error code of Node.js. The bot gets these names. */
+/** Browser names of network errors, by the error code of Node.js. The bot gets these names. */
 const NETWORK_ERRORS = new Map([
   ['ENOTFOUND', 'ERR_NAME_NOT_RESOLVED'],
   ['EAI_AGAIN', 'ERR_NAME_NOT_RESOLVED'],

@@ -40,7 +40,7 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
   const { port, token } = await server.start();
   t.after(server.stop);
 
-  async function ask(route: string, body: unknown, headers = {}, method = 'POST') {
+  async function sendRequest(route: string, body: unknown, headers = {}, method = 'POST') {
     const response = await fetch(`http://127.0.0.1:${port}/v1/feishu-bot/${route}`, {
       method,
       headers: { authorization: `Bearer ${token}`, ...headers },
@@ -49,16 +49,16 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
     const { ok, result, error } = Object(await response.json());
     return [response.status, ok ? result : `${error.code}: ${error.message}`, response] as const;
   }
-  return { server, ask, change, port, token, queued, events };
+  return { server, sendRequest, change, port, token, queued, events };
 }
 
 test('serves only the bot, and explains what is wrong with a request', async (t) => {
-  const { ask, token, change, queued } = await start(t);
+  const { sendRequest, token, change, queued } = await start(t);
   const twenty = (last: object) => ({
     events: [...Array.from({ length: 19 }, () => createAuditEvent()), createAuditEvent(last)],
   });
   const secret = (appSecret: unknown) => ({ ...APP, appSecret });
-  const cases: readonly (readonly [expected: unknown, ...Parameters<typeof ask>])[] = [
+  const cases: readonly (readonly [expected: unknown, ...Parameters<typeof sendRequest>])[] = [
     [/^401 unauthorized: /, 'locale', {}, { authorization: '' }],
     [/^401 /, 'locale', {}, { authorization: `Bearer ${token.slice(1)}` }],
     [/^404 bad-request: unknown path/, 'nothing', '', {}, 'GET'],
@@ -85,8 +85,8 @@ test('serves only the bot, and explains what is wrong with a request', async (t)
     [/^400 .*items must be/, 'material-sync', { items: {} }],
     [{ entries: [{ ...FILE, state: 'signed-out' }] }, 'material-sync', { items: [FILE] }],
   ];
-  const outcomeOf = async (...request: Parameters<typeof ask>) => {
-    const [status, result] = await ask(...request);
+  const outcomeOf = async (...request: Parameters<typeof sendRequest>) => {
+    const [status, result] = await sendRequest(...request);
     return typeof result === 'string' ? `${status} ${result}` : result;
   };
   for (const [expected, ...request] of cases) {
@@ -95,7 +95,7 @@ test('serves only the bot, and explains what is wrong with a request', async (t)
     if (expected instanceof RegExp) assert.match(String(outcome), expected, label);
     else assert.deepEqual(outcome, expected, label);
   }
-  assert.equal((await ask('locale', '', {}, 'GET'))[2].headers.get('allow'), 'POST');
+  assert.equal((await sendRequest('locale', '', {}, 'GET'))[2].headers.get('allow'), 'POST');
   assert.equal(queued.length, 0);
 
   const names = { chat_id: null, chat_name: '名'.repeat(256), speaker_name: '字'.repeat(256) };
@@ -121,9 +121,9 @@ test('responds to a waiting bot when the user or workspace changes, or after 25 
     t.mock.timers.reset();
     syncBuiltinESMExports();
   });
-  const { ask, change, events } = await start(t);
+  const { sendRequest, change, events } = await start(t);
   let result: unknown;
-  const waiting = ask('session', { since: 1 }).then(([, body]) => {
+  const waiting = sendRequest('session', { since: 1 }).then(([, body]) => {
     result = body;
   });
   change('ann@juniper', 'A new name');
@@ -136,19 +136,23 @@ test('responds to a waiting bot when the user or workspace changes, or after 25 
   assert.ok(seconds >= 25);
   assert.deepEqual(result, { signedIn: true, version: 1 });
 
-  const changed = ask('session', { since: 1 });
+  const changed = sendRequest('session', { since: 1 });
   change('ann@birch');
   assert.deepEqual((await changed)[1], { signedIn: true, version: 2 });
   assert.deepEqual(events, ['relays closed']);
 });
 
 test('reports network errors by the names that browsers use', async (t) => {
-  const { ask, events } = await start(t);
+  const { sendRequest, events } = await start(t);
   for (const [code, name] of [
     ['ENOTFOUND', 'ERR_NAME_NOT_RESOLVED'],
     ['invalid-target', 'ERR_SYSTEM_NETWORK'],
   ] as const) {
-    const [status, , { headers }] = await ask('network/http?x', {}, { 'x-fails-with': code });
+    const [status, , { headers }] = await sendRequest(
+      'network/http?x',
+      {},
+      { 'x-fails-with': code },
+    );
     assert.deepEqual([status, headers.get('x-ravk-feishu-network-error')], [502, name]);
   }
   assert.deepEqual(events, [
