@@ -45,7 +45,6 @@ export async function bootstrap(app: App): Promise<void> {
   const launch = wall.admitted ? harness.launch() : undefined;
   // Awaited below, unless a service fails to start before that.
   launch?.catch(() => {});
-  await modelsLoaded;
   const agentBrowser = await startAgentBrowser(services);
   const { openSession } = startAgentNotifications(services);
   await startChrome(services, { agentBrowser, openSession });
@@ -55,6 +54,8 @@ export async function bootstrap(app: App): Promise<void> {
   await startFeishuBot(services, materials);
   await startConnectors(services, { onManualRefresh: () => void assistants.refresh() });
   startCloudSpace(services);
+  // Only the harness needs the models.
+  await modelsLoaded;
   services.servicesReady.resolve();
 
   account.guardSession();
