@@ -218,6 +218,7 @@ test('keeps the older version if the new one cannot be downloaded or saved', asy
     assert.equal(readFileSync(entry.path, 'utf8'), 'one');
   }
   await assert.rejects(service.refreshPersonal(), /Personal material refresh incomplete/);
+  assert.deepEqual(copies(), ['one']);
   mine.state.copy = undefined;
   await service.refreshPersonal();
   assert.deepEqual(copies(), ['three']);

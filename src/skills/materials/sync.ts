@@ -149,11 +149,8 @@ export function createMaterialSync({
       inTurn(() => createOwnerCopies(spaces[source].directory, owner, log).revoke(ids)),
     refreshPersonal: () =>
       inTurn(async () => {
-        const space = open('my-files');
-        if (!space) return;
-        const items = [...personal.values()];
-        for (const item of items) await space.copies.withdraw(space.copies.locationOf(item).key);
-        const entries = await run(items);
+        if (!open('my-files')) return;
+        const entries = await run([...personal.values()]);
         // A file that was deleted from the cloud needs no copy.
         const isDeleted = (entry: MaterialSyncEntry) =>
           entry.state === 'unavailable' && entry.reason === 'not-found';
