@@ -75,6 +75,8 @@ export interface DirectUploadOptions {
   readonly namePolicy?: 'ask' | 'new';
   /** Replaces this file, if it still has this content. */
   readonly replace?: { readonly id: string; readonly sha256: string };
+  /** False if the source must not be a link. Default: true. */
+  readonly followLinks?: boolean;
 }
 
 /** Uploads that don't appear in the user's list of uploads. The caller waits for the result. */

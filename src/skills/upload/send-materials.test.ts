@@ -68,8 +68,10 @@ function start(
             _path: string,
             parentId: string | null,
             _signal?: AbortSignal,
-            { name = '', namePolicy, replace }: DirectUploadOptions = {},
+            { name = '', namePolicy, replace, followLinks }: DirectUploadOptions = {},
           ): Promise<DirectUploadResult> {
+            // The agent may have replaced the file by a link since the materials were listed.
+            assert.equal(followLinks, false);
             const verb = replace ? `replace ${replace.id}` : namePolicy ? 'add another' : 'add';
             done.push(`${verb} ${parentId}/${name}`);
             const duplicate = duplicates.shift();

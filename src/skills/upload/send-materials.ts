@@ -1,6 +1,7 @@
 import { foldedName } from '../../common/file-names.ts';
 import type {
   CachedCopy,
+  DirectUploadOptions,
   DirectUploadResult,
   DirectUploads,
   MaterialSpace,
@@ -291,15 +292,16 @@ async function sendFile(
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
   const path = await localPathOf(myFiles, file, shownAs);
+  const upload = (parentId: string | null, options: DirectUploadOptions) =>
+    teamSpace.uploadFile(path, parentId, undefined, { ...options, followLinks: false });
   const sendNew = (namePolicy?: 'new') =>
-    teamSpace.uploadFile(path, folderId, undefined, { name, ...(namePolicy && { namePolicy }) });
+    upload(folderId, { name, ...(namePolicy && { namePolicy }) });
   const isUnusable = (outcome: DirectUploadResult) =>
     outcome.kind === 'skipped' && !(outcome.existing && mayUseDuplicate(outcome.existing));
   let result: DirectUploadResult;
   if (known?.sha256 && mayReplace) {
     const replace = { id: known.id, sha256: known.sha256 };
-    const options = { name: known.name, replace };
-    result = await teamSpace.uploadFile(path, known.parentId, undefined, options);
+    result = await upload(known.parentId, { name: known.name, replace });
     const isLost =
       result.kind === 'failed' && ['replace-conflict', 'not-found'].includes(result.failure);
     if (isLost) result = await sendNew();
