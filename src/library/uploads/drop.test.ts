@@ -9,7 +9,10 @@ import { queueDropped } from './drop.ts';
 
 const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
 
-/** `calls` lists all calls in order. The id of a folder is its path in the space. */
+/**
+ * `calls` lists all calls in order, with "->" for files that may be links. The id of a folder is its
+ * path in the space.
+ */
 function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   const home = folderWith(t, files);
   const calls: string[] = [];
@@ -33,8 +36,13 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
       list: async () => ({ kind: 'live', listing: { nodes, usage } }) as const,
     },
     queue: {
-      add(paths: readonly string[], parentId: string | null) {
-        calls.push(...paths.map((path) => `${relative(home, path)} > ${parentId ?? '/'}`));
+      add(
+        paths: readonly string[],
+        parentId: string | null,
+        { followLinks = true }: { readonly followLinks?: boolean } = {},
+      ) {
+        const arrow = followLinks ? '->' : '>';
+        calls.push(...paths.map((path) => `${relative(home, path)} ${arrow} ${parentId ?? '/'}`));
         return paths.length;
       },
       reject(names: readonly string[], parentId: string | null, failure: string) {
@@ -97,14 +105,14 @@ test('uploads a folder without tool files, and without links that lead out of it
   assert.deepEqual(calls, [
     '/site',
     'site/index.html > /site',
-    'site/start.html > /site',
+    'site/start.html -> /site',
     'key in /site: not-a-file',
     '/site/img',
     'site/img/b.png > /site/img',
     'home in /site/img: not-a-file',
     'taken in /: name-conflict',
-    'loose.txt > /',
-    'missing > /',
+    'loose.txt -> /',
+    'missing -> /',
   ]);
 });
 
@@ -130,7 +138,7 @@ test('stops at a thousand files and at 32 levels, and shows where', async (t) =>
       'many in /many: too-many-files',
       '/next',
       'next in /next: too-many-files',
-      'loose > /',
+      'loose -> /',
     ],
   );
 });
