@@ -51,6 +51,8 @@ export type ViewPosition =
 
 /** Content of an `alert`, `confirm` or `prompt` dialog. */
 export interface PageDialog {
+  /** Repeated in the "dialog" event of this dialog. */
+  readonly id: number;
   readonly message: MessageOptions;
   /** Initial text of the input field. Undefined for a dialog without one. */
   readonly field: string | undefined;
@@ -155,7 +157,12 @@ export type OuterEvent =
 
 export type ViewEvent =
   /** The dialog was closed. Without a button, the view is no longer visible. */
-  | { readonly type: 'dialog'; readonly button: number | undefined; readonly text: string }
+  | {
+      readonly type: 'dialog';
+      readonly id: number;
+      readonly button: number | undefined;
+      readonly text: string;
+    }
   | { readonly type: 'new-window'; readonly address: string }
   | {
       readonly type: 'permission';

@@ -18,6 +18,8 @@ const BOUNDS = { x: 400, y: 50, width: 500, height: 500 };
 const SEEN = { bounds: BOUNDS, seen: [BOUNDS] };
 /** Evaluated in the outer page, because a page with an open dialog does not respond. */
 const IS_ASKED = `document.querySelector('dialog[open]') !== null`;
+/** Evaluated in the outer page. The app closes dialogs of a web page that is not in front yet. */
+const IS_IN_FRONT = `document.querySelector('[data-layer=in]')?.style.pointerEvents === ''`;
 
 interface Shown {
   readonly window: DesktopWindow;
@@ -25,6 +27,8 @@ interface Shown {
   readonly host: string;
   /** The outer page. */
   readonly outer: PageConnection;
+  /** Places the web page in front, where the user can click it. */
+  display(): Promise<void>;
   /** Resolves when a dialog is open. */
   untilAsked(): Promise<void>;
 }
@@ -48,12 +52,16 @@ async function show(t: TestContext): Promise<Shown> {
     filter: { script: 'decideBy(() => undefined)', facts: undefined },
   });
   await guest.load(`${site.origin}/guest`);
-  guest.place(SEEN);
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
+  const display = async () => {
+    guest.place(SEEN);
+    await eventually(async () => (await outer.evaluate(IS_IN_FRONT)) === true);
+  };
+  await display();
   await eventually(async () => (await outer.evaluate('screenX')) === 50);
   const untilAsked = () => eventually(async () => (await outer.evaluate(IS_ASKED)) === true);
-  return { window, guest, host: new URL(site.origin).host, outer, untilAsked };
+  return { window, guest, host: new URL(site.origin).host, outer, display, untilAsked };
 }
 
 test('shows the dialogs of a visible page until the user blocks them', async (t) => {
@@ -129,8 +137,16 @@ test("keeps the focus in a page's dialog until it is closed", async (t) => {
 });
 
 test('closes a dialog when its page is hidden or the agent needs the page', async (t) => {
-  const { window, guest, untilAsked } = await show(t);
+  const { window, guest, outer, display, untilAsked } = await show(t);
   const page = user.at('/guest');
+  // The window hides the page before the process knows that the dialog was shown.
+  await outer.evaluate(`new MutationObserver((_, observer) => {
+    observer.disconnect();
+    document.querySelector('[data-layer=in]').dataset.layer = 'behind';
+    document.dispatchEvent(new Event('visibilitychange'));
+  }).observe(document.body, { childList: true })`);
+  assert.equal(await page.evaluate('confirm("?")'), false, 'hidden at once');
+
   const devTools = await guest.openDevTools();
   const expression = 'confirm("Does the agent wait?")';
   const acts: Readonly<Record<string, () => unknown>> = {
@@ -142,7 +158,7 @@ test('closes a dialog when its page is hidden or the agent needs the page', asyn
     minimised: () => window.minimize(),
   };
   for (const [name, act] of Object.entries(acts)) {
-    guest.place(SEEN);
+    await display();
     const answered = page.evaluate('confirm("?")');
     await untilAsked();
     await act();

@@ -63,6 +63,8 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
   const texts = textsIn(BUTTON_TEXTS, language);
   let view: View | undefined;
   let latest: OpenedDialog | undefined;
+  /** ID of the dialog that was shown last. */
+  let id = 0;
   let isShown = false;
   /** Buttons of the latest dialog. */
   let buttons: readonly ButtonName[] = [];
@@ -85,6 +87,7 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
 
   async function ask(dialog: OpenedDialog): Promise<void> {
     count += 1;
+    id += 1;
     const taken = await view?.call('showDialog', describe(dialog)).catch(() => false);
     if (latest !== dialog) return;
     if (taken) setShown(true);
@@ -96,6 +99,7 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
     buttons = count > DIALOGS_BEFORE_BLOCKING ? ['block', ...usual] : usual;
     const site = options.siteOf(url);
     return {
+      id,
       message: {
         title: '',
         message: site && says(site)[language],
@@ -160,7 +164,8 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
       });
       opened.onCrashed(forget);
       opened.onEvent((event) => {
-        if (event.type !== 'dialog' || !isShown) return;
+        // The event may arrive before `showDialog` has returned.
+        if (event.type !== 'dialog' || event.id !== id || !latest) return;
         close(event.button === undefined ? undefined : buttons[event.button], event.text);
       });
     },

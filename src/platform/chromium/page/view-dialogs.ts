@@ -28,6 +28,7 @@ interface LoadEvent extends Event {
 }
 
 interface ShownDialog {
+  readonly id: number;
   /** Covers only the view, so that the user can still work with the rest of the window. */
   readonly cover: HTMLElement;
   focus(): void;
@@ -83,8 +84,9 @@ export function createViewDialogs(
       shown.cover.style.cssText = box.style.cssText;
       return;
     }
+    const { id } = shown;
     close();
-    report({ type: 'dialog', button: undefined, text: '' });
+    report({ type: 'dialog', id, button: undefined, text: '' });
   }
 
   return {
@@ -94,7 +96,7 @@ export function createViewDialogs(
       const opened = createDialog(dialog, (button, text) => {
         if (shown !== opened) return;
         close(true);
-        report({ type: 'dialog', button, text });
+        report({ type: 'dialog', id: dialog.id, button, text });
       });
       shown = opened;
       updatePosition();
@@ -116,7 +118,7 @@ export function createViewDialogs(
 }
 
 function createDialog(
-  { message, field }: PageDialog,
+  { id, message, field }: PageDialog,
   onAnswer: (button: number, text: string) => void,
 ): ShownDialog {
   const { element: dialog, answer } = createMessageDialog(message);
@@ -156,7 +158,7 @@ function createDialog(
   void answer.then((button) => onAnswer(button, input.value));
   // `show()` would move the focus.
   dialog.open = true;
-  return { cover, focus };
+  return { id, cover, focus };
 }
 
 /**
