@@ -76,6 +76,21 @@ test('shows a window in its position, and reports its state', async (t) => {
   await eventually(() => !window.minimized && fillsScreen());
 });
 
+test('keeps the focus in the page while the app shows its window', async (t) => {
+  const window = browser.openFor(t);
+  const site = await openSite();
+  t.after(site.close);
+  await window.page.load(site.origin);
+  await user.evaluate(`blurs = 0; addEventListener('blur', () => { blurs += 1; }); undefined`);
+  window.show();
+  await eventually(async () => (await user.evaluate('document.hasFocus()')) === true);
+  window.show();
+  // This happens after the window was shown.
+  window.maximize();
+  await eventually(() => window.maximized);
+  assert.deepEqual(await user.evaluate('[document.hasFocus(), blurs]'), [true, 0]);
+});
+
 test('closes a window only if no listener prevents it', async () => {
   const window = browser.open();
   const told: string[] = [];

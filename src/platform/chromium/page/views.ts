@@ -77,8 +77,9 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       keepCookies: createCookieIsolation(element),
       focus() {
         if (dialogs.focus()) return;
-        // After a click on another view, the browser still considers this one focused.
-        element.blur();
+        // After a click on another view, the browser still considers this one focused. Otherwise, the
+        // page would lose a key between `blur` and `focus`, and forget which frame had the focus.
+        if (views.size > 1) element.blur();
         element.focus();
       },
       reload: () => element.reload(),
