@@ -276,7 +276,8 @@ test('keeps the page when a frame tries to replace it with a page of its own', a
         await mouse.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
         return requested() > before;
       });
-      await eventually(async () => (await user.text()) === text);
+      // Another page may take its place for a moment.
+      await user.sees(text);
       assert.equal(page.address, `${site.origin}${path}`);
     }
   }
@@ -662,11 +663,13 @@ test('reports errors in a page with their source', async (t) => {
   await eventually(() => told().length === 4);
   const source = page.address;
   const notFound = 'the server responded with a status of 404 (Not Found)';
-  assert.deepEqual(told(), [
-    { text: 'logged 1', source },
-    { text: 'Uncaught Error: thrown', source },
-    { text: 'Uncaught (in promise) Error: rejected', source },
+  // They are reported in any order.
+  const sorted = told().toSorted((one, other) => (one.text < other.text ? -1 : 1));
+  assert.deepEqual(sorted, [
     { text: `Failed to load resource: ${notFound}`, source: `${source}missing.js` },
+    { text: 'Uncaught (in promise) Error: rejected', source },
+    { text: 'Uncaught Error: thrown', source },
+    { text: 'logged 1', source },
   ]);
 });
 
