@@ -7,18 +7,18 @@ import { startWebSites } from '../peers/web-sites/main.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('the agent works in its person’s own Chrome, once they have chosen it and set it up', async (t) => {
+test('lets the agent use the user’s own Chrome after the set-up', async (t) => {
   const sites = await startWebSites();
   t.after(sites.stop);
   const app = await startSignedInApp(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
   const { user, home, directory } = app;
   const harness = createHarnessControl(app.launch());
-  const onPage = async (expression: string) =>
+  const callPageApi = async (expression: string) =>
     Object(await user.evaluate(`ravkDesktop.${expression}`));
-  const toolsAre = (count: number) =>
+  const untilToolCount = (count: number) =>
     until(`${count} tools`, async () => (await harness.toolNames('CHROME_MCP')).length === count);
 
-  /** What the agent is told. */
+  /** Calls a tool, and returns the text of its result. */
   async function call(name: string, values: Record<string, unknown> = {}): Promise<string> {
     const caller = {
       sessionId: 's1',
@@ -28,16 +28,16 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       workspace: home,
     };
     const meta = { 'zenu.orvane.desk/browser': caller };
-    const answer = await harness.callTool({ server: 'CHROME_MCP', name, values, meta });
-    return Object(answer).content[0].text;
+    const result = await harness.callTool({ server: 'CHROME_MCP', name, values, meta });
+    return Object(result).content[0].text;
   }
 
-  await onPage(`siteRules.put('bank.test', 'block')`);
-  await toolsAre(0);
-  await onPage(`browserChoice.put({ browser: 'chrome' })`);
-  await toolsAre(14);
+  await callPageApi(`siteRules.put('bank.test', 'block')`);
+  await untilToolCount(0);
+  await callPageApi(`browserChoice.put({ browser: 'chrome' })`);
+  await untilToolCount(14);
   assert.match(await call('tabs_context'), /^Error \(chrome-unavailable\): \[host-missing\]/);
-  assert.equal((await onPage('chromeBridge.install()')).ok, true);
+  assert.equal((await callPageApi('chromeBridge.install()')).ok, true);
 
   const chrome = await launchChrome({
     extension: join(directory, 'chrome-extension'),
@@ -46,20 +46,20 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
   });
   try {
     await until('Chrome to connect', async () => {
-      return (await onPage('chromeBridge.status()')).state === 'connected';
+      return (await callPageApi('chromeBridge.status()')).state === 'connected';
     });
     await work(t, chrome);
   } finally {
-    // Its program is one that the app has put there.
+    // Chrome runs a program that the app has installed. None may be left when the app has quit.
     await chrome.stop();
   }
 
   async function work(t: TestContext, chrome: Chrome): Promise<void> {
     await chrome.opens('http://shop.test/form');
-    const persons = chrome.at('shop.test/form');
-    await persons.sees('Say hello');
+    const userPage = chrome.at('shop.test/form');
+    await userPage.sees('Say hello');
 
-    await t.test('it reads pages while the person is at another', async () => {
+    await t.test('reads pages while the user works in another tab', async () => {
       assert.match(
         await call('navigate', { url: 'http://tea.test/orders' }),
         /^Navigated\.\nTab \d+: Orders — http:\/\/tea\.test\/orders\n/,
@@ -68,11 +68,11 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       assert.match(await call('navigate', { url: 'http://tea.test/windows' }), /New windows/);
       assert.match(await call('navigate', { url: 'back' }), /Orders/);
       assert.match(await call('find', { query: 'coffee' }), /\[ref=e\d+\]/);
-      await persons.clicks('Greet');
-      await persons.sees('Hello,');
+      await userPage.clicks('Greet');
+      await userPage.sees('Hello,');
     });
 
-    await t.test('the person lets it click from the app, and has the last word', async () => {
+    await t.test('clicks only after the user has allowed it in the app', async () => {
       await call('navigate', { url: 'http://tea.test/form' });
       const [, ref] = /\[ref=(e\d+)\]/.exec(await call('find', { query: 'greet' })) ?? [];
       const click = () => call('computer', { action: 'left_click', ref });
@@ -84,14 +84,14 @@ test('the agent works in its person’s own Chrome, once they have chosen it and
       assert.match(await second, /^Error \(user-denied\): .* in Orvane AI/);
     });
 
-    await t.test('it opens there what a question names', async () => {
+    await t.test('opens an address from the user’s question in Chrome', async () => {
       await user.clicks('问点什么，或交代一件事');
       await user.types('http://shop.test/orders');
       await user.presses('Enter');
       await user.sees('→ Orders — http://shop.test/orders');
     });
 
-    await t.test('it is led to no site that the person has blocked', async () => {
+    await t.test('follows no redirect to a site that the user has blocked', async () => {
       const url = 'http://tea.test/moved?to=http://bank.test/account';
       assert.match(await call('navigate', { url }), /^Error \(site-blocked\)/);
       const tabs = await call('tabs_context');

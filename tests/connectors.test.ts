@@ -10,7 +10,7 @@ import type { ConnectorListEntry } from '../src/connectors/channels.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('services that people connect work for the agent', async (t) => {
+test('connects services for the agent', async (t) => {
   const app = await startSignedInApp(t);
   const { user, desktop, appServer, authServer, directory, log } = app;
   const [external, internal] = await Promise.all([
@@ -23,10 +23,13 @@ test('services that people connect work for the agent', async (t) => {
   );
   const credentials = join(directory, 'connector-credentials.json');
 
-  /** What the page gets from `ravkConnectors`, of the notes unless another is asked for. */
-  const ask = async (call: string, of = 'notes'): Promise<ConnectorListEntry | undefined> => {
+  /** Calls a function of the page's connector API. Returns one connector of the resulting list. */
+  const ask = async (
+    call: string,
+    connectorId = 'notes',
+  ): Promise<ConnectorListEntry | undefined> => {
     const list = (await user.evaluate(`ravkConnectors.${call}`)) as readonly ConnectorListEntry[];
-    return list.find(({ id }) => id === of);
+    return list.find(({ id }) => id === connectorId);
   };
   const agent = () => createHarnessControl(app.launch());
   const agentHas = (...names: readonly string[]) =>
@@ -45,10 +48,14 @@ test('services that people connect work for the agent', async (t) => {
     app.start();
     await user.sees(SIGNED_IN_TEXT);
   };
-  const count = (what: string, server: Pick<typeof external, 'requests'> = external) =>
-    server.requests.filter(({ path, body }) => [path, body.grant_type].includes(what)).length;
+  /** Counts the requests with this path or OAuth grant type. */
+  const count = (kind: string, server: Pick<typeof external, 'requests'> = external) =>
+    server.requests.filter(({ path, body }) => [path, body.grant_type].includes(kind)).length;
 
-  /** Goes through the service's sign-in page; answers its address and how the connect ends. */
+  /**
+   * Approves the sign-in page of the service. Returns the parameters of its address, and the result
+   * of the connection attempt.
+   */
   async function connect(begin = () => ask("connect('notes')")) {
     const pages = () => desktop.calls.filter(({ operation }) => operation === 'open-external');
     const before = pages().length;
@@ -56,15 +63,15 @@ test('services that people connect work for the agent', async (t) => {
     const opened = await until('the sign-in page of the service', () => pages()[before]);
     const page = new URL(String(opened.values[0]));
     assert.equal((await approveSignIn(page)).status, 200);
-    return { asked: page.searchParams, connected };
+    return { parameters: page.searchParams, connected };
   }
 
-  await t.test('after one sign-in, in the browser', async () => {
+  await t.test('signs in to a service in the system browser', async () => {
     await ask('refresh()');
-    const { asked, connected } = await connect();
-    assert.equal(asked.get('code_challenge_method'), 'S256');
-    assert.equal(asked.get('resource'), `${external.origin}/notes/mcp`);
-    assert.match(asked.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:/);
+    const { parameters, connected } = await connect();
+    assert.equal(parameters.get('code_challenge_method'), 'S256');
+    assert.equal(parameters.get('resource'), `${external.origin}/notes/mcp`);
+    assert.match(parameters.get('redirect_uri') ?? '', /^http:\/\/127\.0\.0\.1:/);
     assert.equal((await connected)?.status, 'connected');
     await agentHas('handbook_look_up', 'notes_search');
     assert.match(await search('周一'), /周一：给港口工作室回电话/);
@@ -72,7 +79,7 @@ test('services that people connect work for the agent', async (t) => {
     assert.doesNotMatch(readFileSync(credentials, 'utf8'), /mei\.|refreshToken/);
   });
 
-  await t.test('for months: a token is renewed once for all, and after each start', async () => {
+  await t.test('renews an expired token once for all calls, and after each start', async () => {
     external.play('unauthorized', 1);
     const results = await Promise.all([search('周一'), search('周三')]);
     assert.match(results.join(), /给港口工作室回电话.*准备季度报告/);
@@ -82,33 +89,39 @@ test('services that people connect work for the agent', async (t) => {
     assert.deepEqual([count('authorization_code'), count('refresh_token')], [1, 2]);
   });
 
-  await t.test('until the service refuses, and then both are told what to do', async () => {
-    external.play('unauthorized', 1);
-    external.play('grant-refused', 1);
-    assert.match(await search('周一'), /需重新连接/);
-    assert.equal((await ask('list()'))?.status, 'needs_reconnect');
-    await agentHas('handbook_look_up');
-    assert.equal(existsSync(credentials), false);
-  });
+  await t.test(
+    'asks the user to reconnect after the service has refused to renew the token',
+    async () => {
+      external.play('unauthorized', 1);
+      external.play('grant-refused', 1);
+      assert.match(await search('周一'), /需重新连接/);
+      assert.equal((await ask('list()'))?.status, 'needs_reconnect');
+      await agentHas('handbook_look_up');
+      assert.equal(existsSync(credentials), false);
+    },
+  );
 
-  await t.test('not when the person has thought better of it', async () => {
+  await t.test('revokes a token that arrives after the user has cancelled', async () => {
     external.play('token-late', 1);
-    const { asked, connected } = await connect();
+    const { parameters, connected } = await connect();
     await until('the request for a token', () => count('authorization_code') === 2);
     assert.equal((await ask("cancel('notes')"))?.connectFailure, 'cancelled');
-    await assert.rejects(fetch(asked.get('redirect_uri') ?? ''));
+    await assert.rejects(fetch(parameters.get('redirect_uri') ?? ''));
     await connected;
-    await until('the late grant to be given back', () => count('/revoke') === 1);
+    await until('the late token to be revoked', () => count('/revoke') === 1);
     assert.equal(existsSync(credentials), false);
   });
 
   await t.test(
-    'no more once disconnected, and their servers are told when they can be',
+    'disconnects at once, and revokes the token when the server is available again',
     async () => {
       await (await connect()).connected;
       external.play('revoke-unavailable');
       assert.equal((await ask("disconnect('notes')"))?.status, 'not_connected');
-      await until('the notice of it', async () => (await ask('list()'))?.serverRevokePending);
+      await until(
+        'the pending revocation to be shown',
+        async () => (await ask('list()'))?.serverRevokePending,
+      );
       await ask("disconnect('handbook')");
       await agentHas();
       const [revocations, exchanges] = [count('/revoke'), count('/oauth/exchange', authServer)];
@@ -124,7 +137,7 @@ test('services that people connect work for the agent', async (t) => {
     },
   );
 
-  await t.test('on a page where people click', async () => {
+  await t.test('connects and disconnects with the buttons of the page', async () => {
     await user.clicks('连接器');
     await connect(async () => {
       await user.clicks('连接');
@@ -135,7 +148,7 @@ test('services that people connect work for the agent', async (t) => {
     await until('the disconnect', async () => (await ask('list()'))?.status === 'not_connected');
   });
 
-  await t.test('also through a copied link, if no browser opens', async () => {
+  await t.test('offers a link to copy if no browser opens', async () => {
     desktop.fail('open-external', 'no browser');
     await user.clicks('连接');
     await user.sees('无法打开浏览器');
@@ -146,14 +159,14 @@ test('services that people connect work for the agent', async (t) => {
     await until('the disconnect', async () => (await ask('list()'))?.status === 'not_connected');
   });
 
-  await t.test('and keep nobody from quitting when they hang', async () => {
+  await t.test('quits quickly although a service does not respond', async () => {
     external.play('silent');
-    const hanging = ask("connect('notes')").catch(() => {});
+    const pending = ask("connect('notes')").catch(() => {});
     await until('the request', () => external.requests.at(-1)?.body.method === 'initialize');
-    const began = performance.now();
+    const start = performance.now();
     await app.quit();
     // The app gives up after ten seconds.
-    assert.ok(performance.now() - began < 9000, log());
-    await hanging;
+    assert.ok(performance.now() - start < 9000, log());
+    await pending;
   });
 });

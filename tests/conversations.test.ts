@@ -4,7 +4,7 @@ import { startWebSites } from '../peers/web-sites/main.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-test('conversations with the agent', async (t) => {
+test('keeps conversations with the agent apart and complete', async (t) => {
   const sites = await startWebSites();
   t.after(sites.stop);
   const app = await startSignedInApp(t, {
@@ -16,7 +16,7 @@ test('conversations with the agent', async (t) => {
     await user.types(text);
   };
 
-  await t.test('every conversation can open a web page, however many there were', async () => {
+  await t.test('opens a web page in every conversation, however many there were', async () => {
     for (const name of ['one', 'two', 'three', 'four']) {
       await user.clicks('新对话');
       await typeQuestion(`http://${name}.test/form`);
@@ -26,7 +26,7 @@ test('conversations with the agent', async (t) => {
     }
   });
 
-  await t.test('a draft stays with its conversation, also after a reload', async () => {
+  await t.test('keeps a draft in its conversation, also after a reload', async () => {
     const typed = `document.querySelector('#composer textarea')?.value`;
     const sees = (text: string) => eventually(async () => (await user.evaluate(typed)) === text);
     await user.clicks('新对话');
@@ -41,7 +41,7 @@ test('conversations with the agent', async (t) => {
     await sees('for the fourth');
   });
 
-  await t.test('Escape stops a reply, and keeps what there is of it', async () => {
+  await t.test('stops a reply with Escape, and keeps the text so far', async () => {
     gateway.play('slow');
     await user.clicks('新对话');
     await user.evaluate(`document.querySelector('#composer textarea').select()`);
@@ -57,7 +57,7 @@ test('conversations with the agent', async (t) => {
     assert.doesNotMatch(await user.text(), /再问一次|回家的路/);
   });
 
-  await t.test('a reply that was lost when the app quit says so', async () => {
+  await t.test('says that a reply was lost because the app quit', async () => {
     await user.clicks('新对话');
     await typeQuestion('再讲一个故事');
     await user.presses('Enter');
@@ -71,7 +71,7 @@ test('conversations with the agent', async (t) => {
     await user.sees('船也总能找到回家的路');
   });
 
-  await t.test('an assistant follows its instructions in a conversation of its own', async () => {
+  await t.test('starts a conversation in which an assistant follows its instructions', async () => {
     appServer.assistants
       .workspace('juniper')
       .share({ name: '报价助手', instructions: '先问清数量。' });

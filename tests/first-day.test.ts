@@ -5,31 +5,31 @@ import { suite, test } from 'node:test';
 import { prepareApp, type TestedApp } from './support/app.ts';
 import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
 
-suite('from the first day to the next', { concurrency: true }, () => {
-  test('a person signs in, ends the app with its window, and is still signed in the next day', async (t) => {
+suite('keeps the user signed in across restarts', { concurrency: true }, () => {
+  test('on Linux, closing the window quits the app', async (t) => {
     const app = await prepareApp(t);
     app.start();
     await signIn(app);
-    // What web sites, dates and forms go by is the app's language, not the system's.
+    // Web sites, dates and forms use the language of the app, not that of the system.
     assert.equal(await app.user.evaluate('navigator.language'), 'zh-CN');
     assert.equal(statSync(join(app.directory, 'auth.json')).mode & 0o777, 0o600);
     await app.user.closesWindow();
     assert.equal(await app.ended(), 0);
-    await comesBackTheNextDay(app);
+    await restartSignedIn(app);
 
-    // While a server keeps the app waiting, its menu is there; the agent begins with all that it needs.
+    // The menu already works while the app waits for a server.
     await app.quit();
-    const soFar = app.log().length;
+    const before = app.log().length;
     app.gateway.play('silent', 1);
     app.start();
     await app.user.sees('正在启动');
     await app.user.opensMenu();
     await app.user.clicks('重启智能体');
     await app.user.sees(SIGNED_IN_TEXT);
-    assert.match(app.log().slice(soFar), /could not pull the model catalog/);
+    assert.match(app.log().slice(before), /could not pull the model catalog/);
   });
 
-  test('on Windows the app goes on behind a closed window, and shows it at the next link, start or sign-in', async (t) => {
+  test('on Windows, the app keeps running without a window, and shows it after a link, a start or a sign-in', async (t) => {
     const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
     const { user } = app;
     app.start();
@@ -40,15 +40,15 @@ suite('from the first day to the next', { concurrency: true }, () => {
       await user.seesNothing();
     });
     await closeAndStartAgain(app, SIGNED_IN_TEXT);
-    await comesBackTheNextDay(app);
+    await restartSignedIn(app);
   });
 
-  test('on macOS the app goes on without a window, and opens one at the next start', async (t) => {
+  test('on macOS, the app keeps running without a window, and opens one at the next start', async (t) => {
     const app = await prepareApp(t, { ORVANE_PRESENTED_SYSTEM: 'darwin' });
     app.start();
     await signIn(app);
     await closeAndStartAgain(app, SIGNED_IN_TEXT);
-    await comesBackTheNextDay(app);
+    await restartSignedIn(app);
     const agent = app.processes().find(({ commandLine }) => commandLine.includes('ravk.js'));
     assert.ok(agent);
     process.kill(agent.id, 'SIGKILL');
@@ -65,7 +65,7 @@ async function signIn(app: TestedApp, meanwhile = async () => {}): Promise<void>
   await app.user.sees(SIGNED_IN_TEXT);
 }
 
-async function comesBackTheNextDay(app: TestedApp): Promise<void> {
+async function restartSignedIn(app: TestedApp): Promise<void> {
   await app.quit();
   app.start();
   await app.user.sees(SIGNED_IN_TEXT);

@@ -4,19 +4,19 @@ import { test } from 'node:test';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-const TYPED_AND_SELECTED = `(() => {
+const TEXT_AND_SELECTION_LENGTH = `(() => {
   const { value, selectionStart, selectionEnd } = document.querySelector('#composer textarea') ?? {};
   return value + ', ' + (selectionEnd - selectionStart);
 })()`;
 
-test('a person commands the app by its menus', async (t) => {
+test('offers the commands of the app in menus', async (t) => {
   const { user, directory, desktop } = await startSignedInApp(t);
   const choose = async (command: string) => {
     await user.opensMenu();
     await user.clicks(command);
   };
 
-  await t.test('the menu speaks the language that they choose on the page', async () => {
+  await t.test('shows the menu in the language that the user has chosen', async () => {
     await choose('设置…');
     await user.clicks('English');
     await user.sees('Appearance');
@@ -24,7 +24,7 @@ test('a person commands the app by its menus', async (t) => {
     await user.sees('What would you like to work on?');
   });
 
-  await t.test('its commands reach the app, the page and the system', async () => {
+  await t.test('runs commands in the app, the page and the system', async () => {
     await choose('Show Agent Log');
     await eventually(() =>
       desktop.calls.some(
@@ -45,26 +45,26 @@ test('a person commands the app by its menus', async (t) => {
     await user.clicks('Close');
   });
 
-  await t.test('a right click offers what can be done there', async () => {
+  await t.test('offers editing commands after a right click', async () => {
     const composer = 'Ask a question, or hand over a task';
-    const becomes = (wanted: string) =>
-      eventually(async () => (await user.evaluate(TYPED_AND_SELECTED)) === wanted);
-    // The menu tells what could be done when it was opened, so each step waits for the one before.
+    const untilFieldShows = (wanted: string) =>
+      eventually(async () => (await user.evaluate(TEXT_AND_SELECTION_LENGTH)) === wanted);
+    // The menu offers only what was possible when it opened, so each step waits for the last one.
     const choose = async (command: string, wanted: string) => {
       await user.rightClicks(composer);
       await user.clicks(command);
-      await becomes(wanted);
+      await untilFieldShows(wanted);
     };
     await user.clicks(composer);
     await user.types('half a thought');
-    await becomes('half a thought, 0');
+    await untilFieldShows('half a thought, 0');
     await choose('Select All', 'half a thought, 14');
     await choose('Cut', ', 0');
     await choose('Paste', 'half a thought, 0');
   });
 
-  await t.test('what is around the page follows the theme that they choose there', async () => {
-    const ground = async () => {
+  await t.test('applies the theme of the page to the rest of the window', async () => {
+    const windowBackground = async () => {
       await user.opensMenu();
       await user.sees('F11');
       const color = await user.evaluate('document.documentElement.style.background');
@@ -73,9 +73,9 @@ test('a person commands the app by its menus', async (t) => {
     };
     await user.presses(',', 'control');
     await user.clicks('Dark');
-    await eventually(async () => (await ground()) === 'rgb(20, 20, 22)');
+    await eventually(async () => (await windowBackground()) === 'rgb(20, 20, 22)');
     await user.clicks('Light');
-    await eventually(async () => (await ground()) === 'rgb(248, 248, 246)');
+    await eventually(async () => (await windowBackground()) === 'rgb(248, 248, 246)');
     await user.clicks('New conversation');
     await user.sees('What would you like to work on?');
   });

@@ -13,7 +13,7 @@ import { until } from './support/until.ts';
 
 const ROOT = dirname(import.meta.dirname);
 
-test('a person has their window back after its page, or the graphics under it, have broken', async (t) => {
+test('recovers from crashes of the page and of the graphics process', async (t) => {
   const app = await prepareApp(
     t,
     { ORVANE_PRESENTED_SYSTEM: 'win32', STANDIN_SCENARIO: 'record' },
@@ -32,15 +32,15 @@ test('a person has their window back after its page, or the graphics under it, h
       .map((name) => JSON.parse(readFileSync(join(outbox, name), 'utf8')))
       .toSorted((a, b) => a.sequence - b.sequence);
   async function crashPage(): Promise<void> {
-    const ofHarness = (address: string) => address.startsWith('http://127.0.0.1:');
-    const page = await openPage(join(directory, 'browser'), 'webview', ofHarness);
+    const isAgentPage = (address: string) => address.startsWith('http://127.0.0.1:');
+    const page = await openPage(join(directory, 'browser'), 'webview', isAgentPage);
     await page.send('Page.crash', {}).catch(() => {});
     page.close();
   }
   app.start();
   await user.sees(SIGNED_IN_TEXT);
 
-  await t.test('the page is there again at once, and support can learn of it', async () => {
+  await t.test('reloads a crashed page, and records the crash for support', async () => {
     await crashPage();
     await until('the record', () => crashes().at(-1)?.sequence === 50);
     await user.sees(SIGNED_IN_TEXT);
@@ -51,31 +51,28 @@ test('a person has their window back after its page, or the graphics under it, h
     assert.match(message, /^reason=crashed exitCode=\d+ url=http:\/\/127\.0\.0\.1:\d+\/$/);
   });
 
-  await t.test(
-    'one that ends again and again is explained, and a retry loads it alone',
-    async () => {
-      const GIVEN_UP = '点「重试」会重新加载窗口';
-      await until('the page to be given up', async () => {
-        await crashPage().catch(() => {});
-        return (await user.text().catch(() => '')).includes(GIVEN_UP);
-      });
-      await user.clicks('重试');
-      await user.sees(SIGNED_IN_TEXT);
-      assert.equal(readLaunches(home).length, 1);
-      await app.quit();
-      // They hold what people had typed there.
-      const files = [app.home, directory].flatMap((folder) =>
-        readdirSync(folder, { recursive: true, encoding: 'utf8' }),
-      );
-      assert.deepEqual(
-        files.filter((path) => path.endsWith('.dmp')),
-        [],
-      );
-    },
-  );
+  await t.test('explains repeated crashes, and reloads only the page on a retry', async () => {
+    const EXPLANATION = '点「重试」会重新加载窗口';
+    await until('the page to be given up', async () => {
+      await crashPage().catch(() => {});
+      return (await user.text().catch(() => '')).includes(EXPLANATION);
+    });
+    await user.clicks('重试');
+    await user.sees(SIGNED_IN_TEXT);
+    assert.equal(readLaunches(home).length, 1);
+    await app.quit();
+    // Crash dumps contain what the user has typed.
+    const files = [app.home, directory].flatMap((folder) =>
+      readdirSync(folder, { recursive: true, encoding: 'utf8' }),
+    );
+    assert.deepEqual(
+      files.filter((path) => path.endsWith('.dmp')),
+      [],
+    );
+  });
 
   await t.test(
-    'graphics that break before anything is seen are used less from the next start on',
+    'restarts with less graphics acceleration after a crash before the first page',
     async () => {
       setScenarios(home, 'record no-launch-line');
       app.start();
@@ -102,7 +99,7 @@ test('a person has their window back after its page, or the graphics under it, h
         app.processes().some(({ commandLine }) => / --disable-gpu-sandbox /.test(commandLine)),
       );
       process.kill(next.id);
-      await until('all to end', () => app.processes().length === 0);
+      await until('all processes to end', () => app.processes().length === 0);
     },
   );
 });

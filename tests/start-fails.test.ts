@@ -9,42 +9,42 @@ const CAUSES: Readonly<
     string,
     {
       variables?: Record<string, string>;
-      damage?: (data: string) => void;
-      says: RegExp;
-      logs?: RegExp;
+      damage?: (dataFolder: string) => void;
+      message: RegExp;
+      log?: RegExp;
     }
   >
 > = {
   'a browser that cannot be run': {
     variables: { ORVANE_BROWSER: '/nowhere/browser' },
-    says: /browser.*ENOENT/s,
-    logs: /unexpected error: .*browser.*ENOENT/s,
+    message: /browser.*ENOENT/s,
+    log: /unexpected error: .*browser.*ENOENT/s,
   },
   'a file where the data folder belongs': {
-    damage: (data) => {
-      rmSync(data, { recursive: true });
-      writeFileSync(data, '');
+    damage: (dataFolder) => {
+      rmSync(dataFolder, { recursive: true });
+      writeFileSync(dataFolder, '');
     },
-    says: /zavro-desk-dev.*EEXIST/s,
+    message: /zavro-desk-dev.*EEXIST/s,
   },
   'an environment that does not exist': {
     variables: { ZAVRO_ENV: 'moon' },
-    says: /moon/,
+    message: /moon/,
   },
-  'an error that nobody caught, later': {
-    // In the app's own process alone; all others begin with a file.
+  'an uncaught error after the start': {
+    // Fails only in the app's own process. The command lines of all others start with a file.
     variables: {
       NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(`
         if (!/\\.\\w+$/.test(process.argv[1])) setTimeout(() => Promise.reject(new Error('late')), 3000);
       `)}`,
     },
-    says: /late/,
-    logs: /nobody caught: Error: late/,
+    message: /late/,
+    log: /nobody caught: Error: late/,
   },
 };
 
-test('an app that cannot start, or go on, says why, and ends as one that failed', async (t) => {
-  for (const [cause, { variables, damage, says, logs = /^/ }] of Object.entries(CAUSES)) {
+test('explains why the app cannot start or continue, and exits with an error code', async (t) => {
+  for (const [cause, { variables, damage, message, log = /^/ }] of Object.entries(CAUSES)) {
     await t.test(cause, async (t) => {
       const app = await prepareApp(t, variables);
       damage?.(app.directory);
@@ -52,8 +52,8 @@ test('an app that cannot start, or go on, says why, and ends as one that failed'
       assert.equal(await app.ended(), 1);
       const [call] = app.desktop.calls;
       assert.equal(call?.operation, 'show-error');
-      assert.match(call.values.join('\n'), says);
-      assert.match(app.log(), logs);
+      assert.match(call.values.join('\n'), message);
+      assert.match(app.log(), log);
     });
   }
 });

@@ -7,11 +7,11 @@ import { prepareApp } from './support/app.ts';
 import { signedInData } from './support/signed-in-data.ts';
 import { eventually, until } from './support/until.ts';
 
-/** What the last run leaves when the new version did not take its place. */
+/** Record that the last run leaves if the installation of a new version was interrupted. */
 const INTERRUPTED = '{ "version": "1.4.0", "code": "install-timeout" }';
 const MACOS_TOOLS = join(import.meta.dirname, '..', 'peers', 'desktop-tools', 'macos.sh');
 
-test('new versions arrive while somebody works, and never at the cost of the old one', async (t) => {
+test('installs new versions, and keeps the old one if anything fails', async (t) => {
   const site = await startDownloadSite();
   t.after(site.stop);
   const app = await prepareApp(
@@ -31,7 +31,7 @@ test('new versions arrive while somebody works, and never at the cost of the old
   const downloads = join(data, 'zavro-desk-staging-updater', 'versions');
 
   await t.test(
-    'an install that came to nothing is told, and nothing else tried, until they check',
+    'reports an interrupted installation, and checks again only when the user asks',
     async () => {
       const record = join(app.directory, 'update-install-interrupted.json');
       writeFileSync(record, INTERRUPTED);
@@ -46,7 +46,7 @@ test('new versions arrive while somebody works, and never at the cost of the old
     },
   );
 
-  await t.test('a version that is ready stays so when a later one comes damaged', async () => {
+  await t.test('keeps a downloaded version although a later one arrives damaged', async () => {
     site.offer('1.4.0');
     await user.sees('新版本 1.4.0');
     site.play('damaged');
@@ -57,24 +57,21 @@ test('new versions arrive while somebody works, and never at the cost of the old
     await user.sees('新版本 1.4.0');
   });
 
-  await t.test(
-    'what has changed on the disk is not installed, and the agent works on',
-    async () => {
-      appendFileSync(join(downloads, '1.4.0', 'pending', 'Orvane-AI-1.4.0-mac.zip'), '!');
-      await user.clicks('重启更新');
-      await user.sees('更新未完成');
-      assert.equal(await user.evaluate('fetch("/").then(({ ok }) => ok)'), true);
-      assert.ok(existsSync(join(contents, 'Resources')));
-    },
-  );
+  await t.test('does not install a file that was changed after the download', async () => {
+    appendFileSync(join(downloads, '1.4.0', 'pending', 'Orvane-AI-1.4.0-mac.zip'), '!');
+    await user.clicks('重启更新');
+    await user.sees('更新未完成');
+    assert.equal(await user.evaluate('fetch("/").then(({ ok }) => ok)'), true);
+    assert.ok(existsSync(join(contents, 'Resources')));
+  });
 
-  await t.test('the new version takes the old one’s place when they say so', async () => {
+  await t.test('installs the new version when the user restarts the app', async () => {
     site.play('damaged', 0);
     await user.clicks('重试');
     await user.sees('新版本 v1.5.0 已就绪');
     await user.clicks('重启更新');
     assert.equal(await app.ended(), 0);
-    await until('all that it started to end', () => app.processes().length === 0);
+    await until('all processes to end', () => app.processes().length === 0);
     const { version } = JSON.parse(
       readFileSync(join(contents, 'Resources', 'app', 'package.json'), 'utf8'),
     );
@@ -83,7 +80,7 @@ test('new versions arrive while somebody works, and never at the cost of the old
   });
 });
 
-test('on Windows a person whose update came to nothing is offered the whole installer', async (t) => {
+test('offers the complete installer on Windows after an interrupted installation', async (t) => {
   const app = await prepareApp(
     t,
     { ORVANE_PRESENTED_SYSTEM: 'win32', ORVANE_DESKTOP_TOOLS: 'true' },

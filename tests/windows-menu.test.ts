@@ -6,43 +6,45 @@ import { openPage } from '../peers/simulated-user/page-connection.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-const HAS_KEYBOARD = 'document.hasFocus()';
+const HAS_FOCUS = 'document.hasFocus()';
 const IS_CLOSED = `document.querySelector('[role=menu]').hidden`;
 
-test('on Windows the app has its menu in the window', async (t) => {
+test('shows the application menu in the window on Windows', async (t) => {
   const app = await startSignedInApp(t, { ORVANE_PRESENTED_SYSTEM: 'win32' });
   const { user } = app;
   const menu = user.at('windows-menu');
-  const menuIs = (width: number, height: number) =>
+  const untilMenuSize = (width: number, height: number) =>
     eventually(async () => {
       const size = await menu.evaluate('innerWidth + " × " + innerHeight');
       return size === `${width} × ${height}`;
     });
-  const menuAnswersYes = (question: string) =>
-    eventually(async () => (await menu.evaluate(question)) === true);
+  const untilMenu = (condition: string) =>
+    eventually(async () => (await menu.evaluate(condition)) === true);
   const openMenuPage = () =>
-    openPage(join(app.directory, 'browser'), 'webview', (it) => it.includes('windows-menu'));
-  // The page is a little smaller than its window.
+    openPage(join(app.directory, 'browser'), 'webview', (address) =>
+      address.includes('windows-menu'),
+    );
+  // The window has a border around its page.
   const [edge] = Object(await user.evaluate('[outerWidth - innerWidth]'));
   await user.arrangesWindow({ width: 1000 + edge, height: 700 + edge });
 
-  await t.test('which takes no more room than it needs', async () => {
+  await t.test('covers the page only while the menu is open', async () => {
     await menu.clicks('打开应用菜单');
-    await menuIs(304, 700);
-    await menuAnswersYes(HAS_KEYBOARD);
+    await untilMenuSize(304, 700);
+    await untilMenu(HAS_FOCUS);
     await user.arrangesWindow({ windowState: 'minimized' });
-    // The window keeps its layout until it comes back.
-    await menuAnswersYes(IS_CLOSED);
+    // A minimized window keeps its layout until it is restored.
+    await untilMenu(IS_CLOSED);
     await user.arrangesWindow({ windowState: 'normal' });
-    await menuIs(44, 36);
+    await untilMenuSize(44, 36);
   });
 
-  await t.test('which stays open while the person looks for the right size', async () => {
+  await t.test('stays open while the user zooms', async () => {
     await menu.clicks('打开应用菜单');
     const page = await openMenuPage();
     const control = { key: 'Control', windowsVirtualKeyCode: 17 };
     await page.send('Input.dispatchKeyEvent', { ...control, type: 'rawKeyDown', modifiers: 2 });
-    // The browser asks the page only once it has drawn with a listener in place.
+    // The browser respects a new listener only after it has drawn the page.
     await page.evaluate(
       'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
     );
@@ -52,41 +54,41 @@ test('on Windows the app has its menu in the window', async (t) => {
     page.close();
     await menu.clicks('Zoom in');
     await menu.sees('110%');
-    await menuIs(304, 700);
+    await untilMenuSize(304, 700);
     const state = join(app.directory, 'window-state.json');
     await eventually(() => JSON.parse(readFileSync(state, 'utf8')).zoomLevel === 0.5);
     await menu.clicks('Reset zoom');
     await menu.sees('100%');
   });
 
-  await t.test('whose first and last entry are one key away', async () => {
+  await t.test('moves to the first and last item with Home and End', async () => {
     const hasFocus = (label: string) => `document.activeElement.ariaLabel === '${label}'`;
     await menu.presses('End');
-    await menuAnswersYes(hasFocus('退出'));
+    await untilMenu(hasFocus('退出'));
     await menu.presses('Home');
-    await menuAnswersYes(hasFocus('重启智能体'));
+    await untilMenu(hasFocus('重启智能体'));
   });
 
-  await t.test('which gives the keyboard back with what it opens', async () => {
+  await t.test('returns the focus to the page after a dialog that it has opened', async () => {
     await menu.clicks('关于 Orvane AI Dev');
     await user.sees('Harness 随 Orvane AI Dev 更新。');
     await user.presses('Escape');
     await eventually(async () => !(await user.text()).includes('Harness'));
-    await menuIs(44, 36);
+    await untilMenuSize(44, 36);
     assert.equal(await user.evaluate('document.hasFocus()'), true);
   });
 
-  await t.test('which comes back after each crash', async () => {
+  await t.test('is restored after each crash', async () => {
     for (const count of [1, 2]) {
       const page = await openMenuPage();
       await page.send('Page.crash', {}).catch(() => {});
       page.close();
       const crashes = () => app.log().split('windows menu view render-process-gone').length - 1;
       await eventually(() => crashes() === count);
-      // A page is there to be seen a moment before it can be used.
+      // The page appears a moment before it can be used.
       await eventually(async () => (await menu.evaluate('document.readyState')) === 'complete');
     }
     await menu.clicks('打开应用菜单');
-    await menuIs(304, 700);
+    await untilMenuSize(304, 700);
   });
 });

@@ -31,7 +31,7 @@ import type { Deployment } from '../../src/common/environment.ts';
 import { endProcessesOf, processesOf, type RunningProcess } from './processes.ts';
 import { until } from './until.ts';
 
-/** The whole app on a computer of its own: its folders, its servers, and the person who uses it. */
+/** The whole app with its own folders, servers and simulated user, as if on its own computer. */
 export interface TestedApp {
   readonly user: SimulatedUser;
   readonly authServer: AuthServer;
@@ -39,44 +39,50 @@ export interface TestedApp {
   readonly storage: ObjectStorage;
   readonly gateway: Gateway;
   readonly desktop: Desktop;
-  /** The app's user-data directory. */
+  /** The app's data folder. */
   readonly directory: string;
-  /** The person's own folder. */
+  /** The user's home folder. */
   readonly home: string;
-  /** harness.log as it stands. */
+  /** Returns the current content of harness.log. */
   log(): string;
-  /** The app's process and all that it started, however far away. */
+  /** Returns the app's process and all processes that it has started, directly or not. */
   processes(): readonly RunningProcess[];
 
-  /** Starts it, for the first time or again with the same folders. */
+  /** Starts the app. Later starts use the same folders. */
   start(): void;
-  /** Starts it a second time while it runs, as for a link; answers that start's exit code. */
+  /**
+   * Starts a second process while the app runs, as the system does for a link. Returns the exit code
+   * of that process.
+   */
   startAgain(link?: string): Promise<number | null>;
-  /** Answers the exit code, once the app has ended. */
+  /** Waits until the app has ended, and returns its exit code. */
   ended(): Promise<number | null>;
-  /** Ends it by a signal; fails when anything that it started is still there. */
+  /** Ends the app by a signal. Throws if a process that it started still runs. */
   quit(signal?: NodeJS.Signals): Promise<void>;
-  /** Kills the app alone. */
+  /** Kills only the app's own process. */
   kill(): void;
-  /** Kills the browser under it. */
+  /** Kills the browser that shows the app's window. */
   killBrowser(): void;
-  /** Approves in the system browser the sign-in that the app opens there next, or has just opened. */
-  approveSignIn(personId: string): Promise<void>;
+  /** Waits for the next sign-in page in the system browser, and approves it as this user. */
+  approveSignIn(userId: string): Promise<void>;
 }
 
 const ROOT = dirname(dirname(import.meta.dirname));
 
-/** A test, or whoever else starts an app and ends it at the end. */
+/** The members of a test that `prepareApp` uses, so that scripts can start an app, too. */
 export type TestLifetime = Pick<TestContext, 'diagnostic'> &
   Partial<Pick<TestContext, 'afterEach'>> & { after(end: () => Promise<void>): void };
 
-/** An installed build that the run passes for, of the staging environment. */
+/** The installed staging build that the app pretends to be. */
 export interface InstalledBuild {
   readonly version: string;
   readonly updateOrigin: string;
 }
 
-/** `data` is a user-data directory to begin with, else the person has never started the app. */
+/**
+ * Prepares an app, which is ended after the test. `data` is a data folder to copy. Without it, the
+ * user has never started the app.
+ */
 export async function prepareApp(
   test: TestLifetime,
   environment: Readonly<Record<string, string>> = {},
@@ -129,11 +135,11 @@ export async function prepareApp(
   if (installed) cpSync(deploymentFile, join(resources, 'deployment.json'));
 
   let app: ChildProcess | undefined;
-  let complaints = '';
-  let callsSeen = 0;
+  let errorOutput = '';
+  let handledCalls = 0;
 
-  function launch(...words: readonly string[]): ChildProcess {
-    const launched = spawn(process.execPath, [ROOT, ...words], {
+  function launch(...links: readonly string[]): ChildProcess {
+    const launched = spawn(process.execPath, [ROOT, ...links], {
       env: {
         ...process.env,
         HOME: home,
@@ -155,7 +161,7 @@ export async function prepareApp(
       stdio: ['ignore', 'ignore', 'pipe'],
     });
     launched.stderr?.setEncoding('utf8').on('data', (text) => {
-      complaints += text;
+      errorOutput += text;
     });
     return launched;
   }
@@ -175,10 +181,10 @@ export async function prepareApp(
     app?.kill(signal);
     await ended();
     const left = () => processesOf(folder).map(({ commandLine }) => commandLine);
-    // A tool of the system's that was just asked something ends by itself.
+    // Short calls of system tools end by themselves.
     for (let turn = 0; turn < 20 && left().length > 0; turn += 1) await sleep(100);
     if (left().length > 0)
-      throw new Error(`Still there after the app has ended:\n${left().join('\n')}`);
+      throw new Error(`Still running after the app has ended:\n${left().join('\n')}`);
   }
 
   const log = () => {
@@ -187,19 +193,19 @@ export async function prepareApp(
   };
 
   let failed = false;
-  // A test passes for itself when only a part of it has failed.
-  test.afterEach?.((part) => {
-    failed ||= 'passed' in part && !part.passed;
+  // `test.passed` is true even if a subtest has failed.
+  test.afterEach?.((subtest) => {
+    failed ||= 'passed' in subtest && !subtest.passed;
   });
   test.after(async () => {
     if (failed || ('passed' in test && !test.passed))
-      test.diagnostic(`${complaints}\nharness.log:\n${log()}`);
+      test.diagnostic(`${errorOutput}\nharness.log:\n${log()}`);
     try {
       await quit();
     } finally {
       endProcessesOf(folder);
-      const world = [authServer, appServer, storage, gateway, desktop];
-      await Promise.all(world.map((server) => server.stop()));
+      const servers = [authServer, appServer, storage, gateway, desktop];
+      await Promise.all(servers.map((server) => server.stop()));
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     }
   });
@@ -216,7 +222,7 @@ export async function prepareApp(
     log,
     processes: () => processesOf(folder),
     start: () => {
-      // The port of the last run's browser can be that of somebody else's by now.
+      // By now, another browser may use the port of the last run.
       const port = join(profile, 'DevToolsActivePort');
       if (existsSync(port)) rmSync(port);
       app = launch();
@@ -226,7 +232,7 @@ export async function prepareApp(
     quit,
     kill: () => void app?.kill('SIGKILL'),
     killBrowser() {
-      // Its helpers repeat its arguments, and add their type.
+      // The browser's child processes have the same arguments, and also a type.
       const browser = processesOf(folder).find(
         ({ commandLine }) =>
           / --remote-debugging-pipe /.test(commandLine) && !/ --type=/.test(commandLine),
@@ -234,12 +240,12 @@ export async function prepareApp(
       if (!browser) throw new Error('There is no browser to kill.');
       process.kill(browser.id, 'SIGKILL');
     },
-    async approveSignIn(personId: string) {
+    async approveSignIn(userId: string) {
       const address = await until('the sign-in page in the system browser', () =>
-        desktop.calls.slice(callsSeen).find(({ operation }) => operation === 'open-external'),
+        desktop.calls.slice(handledCalls).find(({ operation }) => operation === 'open-external'),
       );
-      callsSeen = desktop.calls.length;
-      const decision = new URLSearchParams({ person: personId, decision: 'approve' });
+      handledCalls = desktop.calls.length;
+      const decision = new URLSearchParams({ person: userId, decision: 'approve' });
       await fetch(String(address.values[0]), { method: 'POST', body: decision });
     },
   };

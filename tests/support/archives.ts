@@ -15,7 +15,7 @@ type ArchiveFile = readonly [
   options?: ZipWriterAddDataOptions,
 ];
 
-/** A ZIP archive as other programs write it. */
+/** Creates a ZIP archive with an independent library, as other programs would. */
 export async function archiveOf(...files: readonly ArchiveFile[]): Promise<Buffer> {
   const writer = new ZipWriter(new Uint8ArrayWriter());
   for (const [name, content, options] of files) {
@@ -32,9 +32,9 @@ export function skillMd(name = 'weekly-report', rest = 'description: Writes the 
 const good: ArchiveFile = ['SKILL.md', skillMd()];
 const MIB = 1024 * 1024;
 
-/** What a stranger may send, and why it is refused. */
+/** Archives that must be refused, with the reason that the app returns. */
 export const HOSTILE_ARCHIVES: readonly (readonly [
-  what: string,
+  description: string,
   reason: string,
   archive: () => Promise<Buffer>,
 ])[] = [
@@ -82,10 +82,10 @@ function manyKeys(length: number): string {
   return `description: Slow\n${keys.join('').slice(0, length)}\n`;
 }
 
-/** Its directory says 10 bytes. */
+/** Creates an archive that declares a size of 10 bytes and unpacks to 1 GiB. */
 async function bomb(): Promise<Buffer> {
   const zeros = deflateRawSync(Buffer.alloc(64 * MIB), { finishFlush: constants.Z_SYNC_FLUSH });
-  // Each piece ends on a whole byte, and the next may follow.
+  // After a sync flush, each piece ends on a whole byte, so that the next one can follow.
   const packed = Buffer.concat([...Array.from({ length: 16 }, () => zeros), deflateRawSync('')]);
   const archive = await archiveOf(good, ['references/a.md', packed, { level: 0 }]);
   const entry = archive.indexOf('references/a.md', archive.lastIndexOf('SKILL.md')) - 46;

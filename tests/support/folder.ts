@@ -11,9 +11,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { TestContext } from 'node:test';
 
-/** A folder for one test, with these files by their paths in it. */
+/** Creates a folder with these files, and deletes it after the test. The keys are relative paths. */
 export function folderWith(t: TestContext, files: Readonly<Record<string, string>> = {}): string {
-  // A link leads to the temporary folder of macOS.
+  // On macOS, the path of the temporary folder contains a link.
   const folder = mkdtempSync(join(realpathSync(tmpdir()), 'orvane-test-'));
   t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   writeFiles(folder, files);
@@ -31,18 +31,21 @@ export function readText(folder: string, path: string): string {
   return readFileSync(join(folder, path), 'utf8');
 }
 
-/** Somebody who has a folder, but may not read these files in it. Root would read them all the same. */
+/**
+ * Runs the function while these files cannot be read. Root can read any file, so root's rights are
+ * dropped meanwhile.
+ */
 export async function withUnreadableFiles<Result>(
   folder: string,
   paths: readonly string[],
-  act: () => Promise<Result>,
+  run: () => Promise<Result>,
 ): Promise<Result> {
   for (const path of paths) chmodSync(join(folder, path), 0);
   const isRoot = process.geteuid?.() === 0;
   if (isRoot) chmodSync(folder, 0o777);
   if (isRoot) process.seteuid?.(65_534);
   try {
-    return await act();
+    return await run();
   } finally {
     if (isRoot) process.seteuid?.(0);
     for (const path of paths) chmodSync(join(folder, path), 0o700);

@@ -5,10 +5,13 @@ export interface RunningProcess {
   readonly commandLine: string;
 }
 
-/** The browser's. It ends by itself, a moment after the browser. */
+/** Process of the browser that ends by itself, a moment after the browser. */
 const CRASH_REPORTER = 'crashpad_handler';
 
-/** The processes that name this folder in their command line or environment. Linux tells; others none. */
+/**
+ * Returns the processes whose command line or environment contains the path of this folder. Returns
+ * an empty list on other systems than Linux.
+ */
 export function processesOf(folder: string): readonly RunningProcess[] {
   if (process.platform !== 'linux') return [];
   return readdirSync('/proc')
@@ -19,7 +22,7 @@ export function processesOf(folder: string): readonly RunningProcess[] {
     .filter(({ commandLine }) => !commandLine.includes(CRASH_REPORTER));
 }
 
-/** Never so without an id: such a process did not start. */
+/** Returns false without an ID, because such a process did not start. */
 export function isRunning(id: number | undefined): boolean {
   try {
     return id !== undefined && process.kill(id, 0);
@@ -33,12 +36,12 @@ export function endProcessesOf(folder: string): void {
     try {
       process.kill(id, 'SIGKILL');
     } catch {
-      // It ended meanwhile.
+      // The process has ended meanwhile.
     }
   }
 }
 
-/** Empty for a process that ended meanwhile, or that belongs to somebody else. */
+/** Returns "" for a process that has ended meanwhile or belongs to another user. */
 function read(id: number, file: string): string {
   try {
     return readFileSync(`/proc/${id}/${file}`, 'utf8').replaceAll('\0', ' ');

@@ -5,20 +5,20 @@ import type { Launch } from '../../peers/harness/home.ts';
 import { prepareApp, type TestedApp, type TestLifetime } from './app.ts';
 import { signedInData } from './signed-in-data.ts';
 
-/** An app with somebody at work in it, and the harness behind their page. */
+/** A running app with a signed-in user and a harness. */
 export interface SignedInApp extends TestedApp {
-  /** The harness's latest start. */
+  /** Returns the latest start of the harness. */
   launch(): Launch;
-  /** What the harness does from its next start on: scenarios of the stand-in. */
+  /** Sets the scenarios that the stand-in harness plays from its next start on. */
   harnessPlays(scenarios: string): void;
 }
 
-/** A text that stands on the harness's page alone. */
+/** A text that only the agent's page shows. */
 export const SIGNED_IN_TEXT = 'Juniper Works';
 
 /**
- * Mei at work, within three seconds: her data are a copy, so nobody has to sign in. Features of one
- * subject share such an app, as subtests of one test; only what starts, ends or breaks it needs its own.
+ * Starts the app with a copy of the data of Mei, who is signed in. That takes three seconds, so the
+ * subtests of one subject share an app. Tests that start, end or break the app need their own.
  */
 export async function startSignedInApp(
   test: TestLifetime,

@@ -1,64 +1,67 @@
-// What the app keeps on the computer of somebody who has signed in. `npm test` makes it anew, and so
-// does a test that is run by hand and finds none that still serves.
+// Creates the data folder of a signed-in user once for all tests. `npm test` runs this file first. A
+// single test creates the data itself if there is none that it can use.
 import { cpSync, globSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { prepareApp, type TestLifetime } from './app.ts';
 
 const ROOT = dirname(dirname(import.meta.dirname));
-/** Holds user-data directories, each named by when it was made. None changes, so all can be copied. */
-const KEPT = join(ROOT, '.cache', 'signed-in');
-/** The session's token lives for an hour, and no test should be the one that renews it. */
-const KEPT_FOR_MS = 40 * 60_000;
-/** What decides how a sign-in is kept. After a change there, nobody can go on with an older one. */
-const KEPT_BY = ['src/account', 'peers/auth-server', 'peers/common'];
-/** What tells of a run, not of a person. */
-const PASSING = ['logs', 'instance.lock'];
+/**
+ * Contains one data folder per sign-in, named after its time. They never change, so tests can copy
+ * them at any moment.
+ */
+const CACHE = join(ROOT, '.cache', 'signed-in');
+/** The access token is valid for an hour, and no test should have to renew it. */
+const MAXIMUM_AGE_MS = 40 * 60_000;
+/** Source folders that determine how a sign-in is stored. Data from before a change is outdated. */
+const SOURCES = ['src/account', 'peers/auth-server', 'peers/common'];
+/** Files of the app's run, which are not part of the user's data. */
+const TEMPORARY_FILES = ['logs', 'instance.lock'];
 
-/** The user-data directory of Mei, who has signed in and quit. */
+/** Returns the data folder of Mei, who has signed in and quit the app. */
 export async function signedInData(): Promise<string> {
-  mkdirSync(KEPT, { recursive: true });
-  const madeAt = Math.max(0, ...readdirSync(KEPT).map(Number).filter(Number.isFinite));
-  return isFresh(madeAt) ? join(KEPT, String(madeAt)) : signIn();
+  mkdirSync(CACHE, { recursive: true });
+  const createdAt = Math.max(0, ...readdirSync(CACHE).map(Number).filter(Number.isFinite));
+  return isFresh(createdAt) ? join(CACHE, String(createdAt)) : signIn();
 }
 
-function isFresh(madeAt: number): boolean {
+function isFresh(createdAt: number): boolean {
   const sources = globSync(
-    KEPT_BY.map((folder) => `${folder}/**/*.ts`),
+    SOURCES.map((folder) => `${folder}/**/*.ts`),
     { cwd: ROOT },
   );
   return (
-    Date.now() - madeAt < KEPT_FOR_MS &&
-    sources.every((path) => statSync(join(ROOT, path)).ctimeMs < madeAt)
+    Date.now() - createdAt < MAXIMUM_AGE_MS &&
+    sources.every((path) => statSync(join(ROOT, path)).ctimeMs < createdAt)
   );
 }
 
 async function signIn(): Promise<string> {
-  const madeAt = Date.now();
-  const endings: (() => Promise<void>)[] = [];
-  const owner: TestLifetime = {
-    after: (end) => void endings.push(end),
+  const createdAt = Date.now();
+  const cleanups: (() => Promise<void>)[] = [];
+  const lifetime: TestLifetime = {
+    after: (cleanup) => void cleanups.push(cleanup),
     diagnostic: console.error,
   };
   try {
-    const app = await prepareApp(owner);
+    const app = await prepareApp(lifetime);
     app.start();
     await app.user.clicks('登录');
     await app.approveSignIn('mei');
     await app.user.sees('Mei Lin');
     await app.quit();
-    for (const name of PASSING) rmSync(join(app.directory, name), { recursive: true });
+    for (const name of TEMPORARY_FILES) rmSync(join(app.directory, name), { recursive: true });
 
-    const kept = join(KEPT, String(madeAt));
-    const unfinished = `${kept}-${process.pid}`;
+    const finished = join(CACHE, String(createdAt));
+    const unfinished = `${finished}-${process.pid}`;
     cpSync(app.directory, unfinished, { recursive: true });
-    renameSync(unfinished, kept);
-    for (const name of readdirSync(KEPT)) {
-      const old = madeAt - Number.parseInt(name, 10) > 2 * KEPT_FOR_MS;
-      if (old) rmSync(join(KEPT, name), { recursive: true, force: true });
+    renameSync(unfinished, finished);
+    for (const name of readdirSync(CACHE)) {
+      const isOutdated = createdAt - Number.parseInt(name, 10) > 2 * MAXIMUM_AGE_MS;
+      if (isOutdated) rmSync(join(CACHE, name), { recursive: true, force: true });
     }
-    return kept;
+    return finished;
   } finally {
-    for (const end of endings) await end();
+    for (const cleanup of cleanups) await cleanup();
   }
 }
 

@@ -1,22 +1,25 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-const PATIENCE_MS = 120_000;
+const TIMEOUT_MS = 120_000;
 
-/** Waits until there is an answer, and gives it. `what` completes "waited for …". */
+/**
+ * Repeats the check until it returns a value other than `undefined` and `false`, and returns that
+ * value. `what` completes the error message "Waited for …".
+ */
 export async function until<Value>(
   what: string,
-  ask: () => Value | undefined | false | Promise<Value | undefined | false>,
+  check: () => Value | undefined | false | Promise<Value | undefined | false>,
 ): Promise<Value> {
-  const end = Date.now() + PATIENCE_MS;
+  const end = Date.now() + TIMEOUT_MS;
   while (Date.now() < end) {
-    const value = await ask();
+    const value = await check();
     if (value !== undefined && value !== false) return value;
     await sleep(20);
   }
-  throw new Error(`Waited ${PATIENCE_MS / 1000} s for ${what}.`);
+  throw new Error(`Waited ${TIMEOUT_MS / 1000} s for ${what}.`);
 }
 
-/** Waits until it holds. What that is, the condition says itself. */
-export async function eventually(holds: () => boolean | Promise<boolean>): Promise<void> {
-  await until(String(holds), holds);
+/** Waits until the condition returns true. The error message shows its source text. */
+export async function eventually(condition: () => boolean | Promise<boolean>): Promise<void> {
+  await until(String(condition), condition);
 }
