@@ -275,6 +275,15 @@ test('uploads wait while a server cannot be reached or is restarting', async (t)
   }
 });
 
+test('a successful upload ends the wait, because a long listing may never arrive', async (t) => {
+  const wait: Wait = (_, signal) =>
+    new Promise((resolve) => signal.addEventListener('abort', () => resolve()));
+  const space = startQueue(t, { store: [new Error('Stalled')], wait });
+  space.queue.add(Array<string>(10).fill(space.at('b.txt')), null);
+  await space.ended();
+  assert.deepEqual(space.states().sort(), [...Array(9).fill('b.txt done'), 'b.txt offline']);
+});
+
 test('replaces a file, and keeps the old version after a failure', async (t) => {
   const space = startQueue(t, { complete: [refusal('failed')] });
   assert.equal(space.queue.replace(space.at('a.txt'), { ...TARGET, kind: 'folder' }), 0);

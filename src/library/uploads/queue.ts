@@ -190,6 +190,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (TEMPORARY_FAILURES.includes(outcome.failure)) void pauseUntilOnline();
     }
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
+    if (outcome.kind === 'done') endPause();
     startQueued();
   }
 
