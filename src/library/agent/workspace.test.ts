@@ -70,6 +70,26 @@ test('does not replace a file that the user has made read-only', async (t) => {
   assert.equal((await files.writeLocal(localToken, result, request)).path, path);
 });
 
+test('does not replace a file that only another account may change', async (t) => {
+  if (process.geteuid?.() !== 0) return t.skip('only root can create such a file');
+  const { at, files, request } = start(t);
+  const path = at('work', 'plan.txt');
+  writeFileSync(path, 'one');
+  for (const folder of [at(), at('work')]) chmodSync(folder, 0o777);
+  process.seteuid?.(65_534);
+  try {
+    const { localToken, workingPath } = await files.prepare(path, request);
+    writeFileSync(workingPath, 'two');
+    const result = { path: workingPath, sha256: sha256Of('two') };
+    await assert.rejects(files.writeLocal(localToken, result, request), {
+      details: { stage: 'stage-local-write', code: 'EACCES', reason: 'permission' },
+    });
+  } finally {
+    process.seteuid?.(0);
+  }
+  assert.equal(readFileSync(path, 'utf8'), 'one');
+});
+
 test('does not report a local file as saved if it cannot be read afterwards', async (t) => {
   const { at, request } = start(t);
   const path = at('work', 'plan.txt');

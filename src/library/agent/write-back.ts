@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { open, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { renameWithRetrySync } from '../../common/atomic-files.ts';
+import { libraryFailureReasonOf } from '../local/failure-reason.ts';
 import { fileStage, MyFilesFileError, myFilesFileFailure } from './file-error.ts';
 import type { AgentRequest, LocalFile } from './workspace.ts';
 
@@ -50,7 +51,8 @@ export async function replaceUnchanged(
 async function writeLike(model: string, path: string, bytes: Uint8Array): Promise<void> {
   const { mode } = await stat(model);
   // The new file is renamed over the other one, which the system allows even for a read-only file.
-  if ((mode & 0o200) === 0) {
+  const isWritable = (mode & 0o200) !== 0 && (await canOpenForWriting(model));
+  if (!isWritable) {
     const details = { code: 'EACCES', reason: 'permission' } as const;
     throw new MyFilesFileError('file-operation-failed', details);
   }
@@ -59,4 +61,15 @@ async function writeLike(model: string, path: string, bytes: Uint8Array): Promis
   await file.chmod(mode & 0o777);
   await file.writeFile(bytes);
   await file.sync();
+}
+
+/** Returns false for a file that only another account may change. */
+async function canOpenForWriting(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'r+')).close();
+    return true;
+  } catch (error) {
+    if (libraryFailureReasonOf(error) === 'permission') return false;
+    throw error;
+  }
 }
