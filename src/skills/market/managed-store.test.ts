@@ -27,7 +27,7 @@ function version(skillId: string, ...references: readonly string[]): ManagedSkil
 function assertTidy(home: string): void {
   const left = readdirSync(join(home, 'plivex-marketplace'), { recursive: true, encoding: 'utf8' });
   assert.deepEqual(
-    left.filter((name) => /\.(staging|backup|removing|tmp)/.test(name)),
+    left.filter((name) => /\.(staging|backup|removing|new|tmp)/.test(name)),
     [],
   );
 }
@@ -89,6 +89,25 @@ test('brings back a skill whose update was interrupted', async (t) => {
   });
   await store.install(version('other'));
   assert.deepEqual(readdirSync(join(managedDirectory, 'references')), ['b.md']);
+  assertTidy(home);
+});
+
+test('removes a skill whose first installation was interrupted', async (t) => {
+  const home = folderWith(t);
+  const store = new PlivexManagedSkillStore(home);
+  const { managedDirectory } = await store.install(version('weekly', 'a.md'));
+  await store.install(version('daily'));
+  // The app ended before it wrote the record, or before it removed the mark.
+  const marks = [managedDirectory, join(home, folderOf('daily'))].map(
+    (folder) => `${dirname(folder)}/.${basename(folder)}.${randomUUID()}.new`,
+  );
+  for (const mark of marks) mkdirSync(mark);
+  const { daily } = JSON.parse(readText(home, RECORDS));
+  writeFiles(home, { [RECORDS]: JSON.stringify({ daily }) });
+  await new PlivexManagedSkillStore(home).recover();
+  assert.deepEqual(readdirSync(dirname(managedDirectory)), [sha256Of('daily')]);
+  // Meanwhile the market has another version.
+  await store.install(version('weekly', 'b.md'));
   assertTidy(home);
 });
 

@@ -106,6 +106,7 @@ export class PlivexManagedSkillStore {
     await mkdir(this.#skillsRoot, { recursive: true });
     const staging = temporaryPath(folder, 'staging');
     const backup = temporaryPath(folder, 'backup');
+    const mark = temporaryPath(folder, 'new');
     const record = {
       skillId,
       displayName,
@@ -119,12 +120,15 @@ export class PlivexManagedSkillStore {
       if (isReplaced) {
         await renameWithRetry(folder, backup);
         undo(() => rename(backup, folder));
+      } else {
+        await mkdir(mark);
+        undo(() => removeTree(mark));
       }
       await renameWithRetry(staging, folder);
       undo(() => removeTree(folder));
       await writeRecords(this.#recordsPath, new Map(records).set(skillId, record));
     });
-    await removeTree(backup).catch(() => {});
+    for (const path of [backup, mark]) await removeTree(path).catch(() => {});
     return record;
   }
 
@@ -154,10 +158,16 @@ export class PlivexManagedSkillStore {
     const recorded = new Set([...records.keys()].map((skillId) => this.#folderOf(skillId)));
     for (const name of names.filter((each) => each.startsWith('.'))) {
       const path = join(this.#skillsRoot, name);
-      const [, original = ''] = /^\.([^.]+)\.[^.]+\.(?:backup|removing)$/.exec(name) ?? [];
+      const [, original = '', role] = /^\.([^.]+)\.[^.]+\.(backup|removing|new)$/.exec(name) ?? [];
       const folder = join(this.#skillsRoot, original);
-      const isOnlyCopy = recorded.has(folder) && !(await exists(folder));
-      await (isOnlyCopy ? renameWithRetry(path, folder) : removeTree(path)).catch(() => {});
+      const isRecorded = recorded.has(folder);
+      try {
+        if (role === 'new' && !isRecorded) await removeTree(folder);
+        const isOnlyCopy = role !== 'new' && isRecorded && !(await exists(folder));
+        await (isOnlyCopy ? renameWithRetry(path, folder) : removeTree(path));
+      } catch {
+        // The next change tries again.
+      }
     }
   }
 
@@ -187,8 +197,11 @@ async function hasReplaceableFolder(
   );
 }
 
-/** Returns a unique hidden path next to the folder. */
-function temporaryPath(folder: string, role: 'staging' | 'backup' | 'removing'): string {
+/**
+ * Returns a unique hidden path next to the folder. An empty folder with the role "new" marks a first
+ * installation that has no record yet.
+ */
+function temporaryPath(folder: string, role: 'staging' | 'backup' | 'removing' | 'new'): string {
   return join(dirname(folder), `.${basename(folder)}.${randomUUID()}.${role}`);
 }
 
