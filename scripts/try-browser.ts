@@ -21,6 +21,7 @@ const browser = createBrowserHost({
   executable,
   partitionsDirectory: join(profileDirectory, 'Partitions'),
   profileDirectory,
+  usesKeychain: true,
   headless: true,
   extraArguments: ['--password-store=basic', '--use-mock-keychain'],
   graphicsLevel: () => 'default',

@@ -66,11 +66,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       profileDirectory,
       partitionsDirectory,
       headless: settings.headless,
-      // Otherwise the browser would ask to unlock the keychain that the user has just declined.
-      extraArguments: [
-        ...(realSystem === 'linux' && secretStore.isDeclined() ? ['--password-store=basic'] : []),
-        ...settings.browserArguments,
-      ],
+      usesKeychain: realSystem !== 'linux' || !secretStore.isDeclined(),
+      extraArguments: settings.browserArguments,
       presentedSystem,
       name: identity.name,
       language: identity.language,

@@ -43,6 +43,11 @@ export interface BrowserHostOptions {
   readonly pageOrigin?: string | undefined;
   readonly executable: string;
   readonly profileDirectory: string;
+  /**
+   * False if the user has declined to unlock the keychain, because the browser would ask again. Only
+   * Linux has this choice.
+   */
+  readonly usesKeychain: boolean;
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly presentedSystem: SystemName;

@@ -13,6 +13,7 @@ import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
 import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { removeDesktopIcon } from './desktop-icon.ts';
 import { prepareFirstWindow } from './first-window.ts';
+import { protectKeychainCookies } from './keychain-cookies.ts';
 import { endOtherBrowsers, recordBrowserProcess } from './other-browsers.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
@@ -22,6 +23,9 @@ import { ProtocolConnection } from './protocol.ts';
 export interface BrowserProcessOptions {
   readonly executable: string;
   readonly profileDirectory: string;
+  readonly partitionsDirectory: string;
+  /** False if the browser must not ask the user to unlock the keychain. */
+  readonly usesKeychain: boolean;
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly language?: string | undefined;
@@ -176,6 +180,7 @@ function prepareProfile(options: BrowserProcessOptions): NodeJS.ProcessEnv {
     deleteCrashReports(profileDirectory);
     // Earlier versions of the app left it there.
     removeDesktopIcon();
+    protectKeychainCookies(options.partitionsDirectory, options.usesKeychain);
     if (freeBytesOf(statfsSync(profileDirectory)) < MINIMUM_DISK_SPACE) {
       throw new Error('The disk is full.');
     }
@@ -242,6 +247,7 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...GRAPHICS_SWITCHES[options.graphicsLevel()],
+    ...(options.usesKeychain ? [] : ['--password-store=basic']),
     ...options.extraArguments,
   ]);
 }
