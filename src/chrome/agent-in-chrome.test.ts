@@ -33,10 +33,11 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
   await service.start();
   t.after(service.stop);
   const link = await app.connection();
+  const workspace = folderWith(t, { 'tea.txt': 'green', 'coffee.txt': 'black' });
   let turn = 1;
   const never = new AbortController().signal;
   const call = async (tool: ChromeToolName, values = {}) => {
-    const caller = { sessionId: 's', title: 'Say hello', automation: false, turn };
+    const caller = { sessionId: 's', title: 'Say hello', automation: false, turn, workspace };
     return renderChromeTool(tool, await service.executor.run(tool, values, caller, never));
   };
   const refOf = async (query: string) =>
@@ -193,6 +194,38 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     await assert.rejects(type(), { code: 'focus-moved' });
     await call('computer', { action: 'left_click', ref: await refOf('name') });
     assert.match(await type(), /^Typed 5/);
+  });
+
+  await t.test('uploads files through buttons that have no file field beside them', async () => {
+    await call('navigate', { url: 'http://tea.test/form?upload' });
+    const page = chrome.at('tea.test/form?upload');
+    await page.evaluate(`{
+      const show = ({ target }) => {
+        document.title = [...target.files].map(({ name }) => name).join();
+      };
+      const choose = (field) => Object.assign(field, { type: 'file', onchange: show }).click();
+      const hidden = document.createElement('input');
+      hidden.hidden = true;
+      document.documentElement.append(hidden);
+      document.querySelector('form, main, body').insertAdjacentHTML('beforeend', \`
+        <p><button id=hidden>Hidden field</button></p>
+        <p><button id=created>Created field</button></p>
+        <p><a href="#" id=link>Attach</a></p>\`);
+      document.querySelector('#hidden').onclick = () => choose(hidden);
+      for (const id of ['created', 'link']) {
+        document.querySelector('#' + id).onclick = () => choose(document.createElement('input'));
+      }
+    }`);
+    const upload = async (query: string, path: string) => {
+      const uploaded = await call('file_upload', { ref: await refOf(query), paths: [path] });
+      assert.match(uploaded, /^Selected/);
+      assert.equal(await page.evaluate('document.title'), path);
+    };
+    await upload('hidden field', 'tea.txt');
+    await upload('created field', 'coffee.txt');
+    await upload('attach', 'tea.txt');
+    const clicked = await call('computer', { action: 'left_click', ref: await refOf('attach') });
+    assert.match(clicked, /The page asked for a file: use file_upload\./);
   });
 
   await t.test('nobody is asked any longer about a tab that has gone', async () => {

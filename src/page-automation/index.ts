@@ -80,7 +80,13 @@ export {
 } from './handoff.ts';
 export { isSessionId, isWorkspaceKey } from './harness-ids.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
-export { type AutomatedPage, attachWithoutDialogs, suppressFileDialogs } from './page-dialogs.ts';
+export {
+  type AutomatedPage,
+  attachWithoutDialogs,
+  type FileDialog,
+  interceptFileDialog,
+  suppressFileDialogs,
+} from './page-dialogs.ts';
 export type { BrowserChoice } from './settings/browser-choice.ts';
 export {
   type BrowserChoiceStore,

@@ -32,6 +32,37 @@ export function suppressFileDialogs(page: AutomatedPage, held: boolean): void {
   tell(page, 'Page.setInterceptFileChooserDialog', { enabled: held, cancel: true });
 }
 
+/** A dialog for files that a page wanted to open. */
+export interface FileDialog {
+  /** The browser's id of the file field. Undefined if a script asks for files without a field. */
+  readonly field: number | undefined;
+}
+
+/**
+ * Runs input that may make the page ask for files. No dialog is shown. Returns the one that the page wanted to
+ * open, if any. With `willAnswer`, the page goes on waiting for files, which the caller then gives to the field.
+ */
+export async function interceptFileDialog(
+  page: AutomatedPage,
+  input: () => Promise<void>,
+  { willAnswer = false } = {},
+): Promise<FileDialog | undefined> {
+  let dialog: FileDialog | undefined;
+  const stop = page.cdp.subscribe((event) => {
+    if (event.kind === 'detached' || event.targetId !== page.target) return;
+    if (event.method !== 'Page.fileChooserOpened') return;
+    dialog = { field: Object(event.params).backendNodeId };
+  });
+  tell(page, 'Page.setInterceptFileChooserDialog', { enabled: true, cancel: !willAnswer });
+  try {
+    await input();
+    return dialog;
+  } finally {
+    stop();
+    suppressFileDialogs(page, false);
+  }
+}
+
 /** Holds for all that is sent later. It fails only for a page that is gone. */
 function tell({ cdp, target }: AutomatedPage, method: string, parameters: object): void {
   cdp.send(target, method, parameters).catch(() => {});

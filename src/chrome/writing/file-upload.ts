@@ -3,6 +3,8 @@ import { describeError } from '../../common/errors.ts';
 import {
   badRequest,
   chooseFiles,
+  clickElement,
+  elementBox,
   findUploadFiles,
   refOf,
   resolveElement,
@@ -10,8 +12,14 @@ import {
 } from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
+import { middleOf } from './mouse.ts';
 import { createCallConsent } from './write-gate.ts';
-import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
+import {
+  type ChromeWriterServices,
+  runPageInput,
+  toDisplayInput,
+  toWriteResult,
+} from './writer-services.ts';
 
 const outsideWorkspace = (message: string) => new ChromeToolError('outside-workspace', message);
 export const UPLOAD_ERRORS: UploadErrors = {
@@ -49,14 +57,26 @@ export function createFileUpload({
       element: wanted,
       input: toDisplayInput(names.join(', ')),
     });
-    // What was a file when the person was asked may be a link out of the folder by now.
-    if ((await find()).join('\0') !== files.join('\0')) {
+    // While the user thinks, a file can become a link that leads out of the folder.
+    const assertUnchanged = async () => {
+      if ((await find()).join('\0') === files.join('\0')) return;
       throw badRequest('the files changed before they could be uploaded, so nothing was uploaded.');
-    }
+    };
+    await assertUnchanged();
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const element = target?.element ?? (await resolveElement(write, wanted));
+    const openDialog = async () => {
+      const judged = await authorize(write, { action: 'click', element: wanted });
+      await assertUnchanged();
+      const button = judged?.element ?? element;
+      const click = async () => {
+        const middle = middleOf(await elementBox(write, button));
+        await clickElement(write, button, middle, { button: 'left', count: 1 });
+      };
+      return runPageInput(write, click, { willAnswer: true });
+    };
     try {
-      await chooseFiles(write, element, files);
+      await chooseFiles(write, element, files, openDialog);
     } catch (error) {
       throw /not allowed/i.test(describeError(error)) ? filesSwitchedOff() : error;
     }

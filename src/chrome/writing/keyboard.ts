@@ -6,6 +6,7 @@ import {
   badRequest,
   DELETE_KEY,
   evaluate,
+  type FileDialog,
   type PageKeyboard,
   pageFunction,
   type ResolvedElement,
@@ -19,6 +20,7 @@ import { ChromeToolError } from '../tool-error.ts';
 import { parseKeySequence } from './input-arguments.ts';
 import type { ChromeWriteContext } from './write-gate.ts';
 import {
+  afterFileDialog,
   type ChromeWriterServices,
   type ComputerWrite,
   runPageInput,
@@ -65,6 +67,7 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
     if (!isCount(repeat) || repeat < 1 || repeat * keys.length > MAX_REPEAT) {
       throw badRequest(`repeat must be a whole number; at most ${MAX_REPEAT} key presses per call`);
     }
+    let dialog: FileDialog | undefined;
     for (const { name, press } of Array.from({ length: repeat }, () => keys).flat()) {
       // Each is judged on the page that the one before has left.
       const step = { action: 'press_key', key: name, input: name, refusePassword: true } as const;
@@ -81,11 +84,13 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
       const sent = hasCopied ? DELETE_KEY : press;
       const input = () => pressKey(write, target ?? {}, sent);
       const isLikeClick = press.key === 'Enter' || press.key === ' ';
-      await (isLikeClick ? runPageInput(write, input) : host.withoutOverlay(tab, signal, input));
+      if (isLikeClick) dialog = await runPageInput(write, input);
+      else await host.withoutOverlay(tab, signal, input);
     }
     await host.settle(tab, signal);
     const words = keys.map(({ name }) => name).join(' ');
-    return toWriteResult(tab, `Pressed ${words}${repeat > 1 ? ` ×${repeat}` : ''}`);
+    const times = repeat > 1 ? ` ×${repeat}` : '';
+    return toWriteResult(tab, `Pressed ${words}${times}${afterFileDialog(dialog)}`);
   };
 
   return { type, key };

@@ -25,6 +25,7 @@ import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { coordinateArg, type Point, parseClickModifiers } from './input-arguments.ts';
 import type { ChromeWriteContext } from './write-gate.ts';
 import {
+  afterFileDialog,
   type ChromeWriterServices,
   type ComputerWrite,
   runPageInput,
@@ -67,7 +68,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
       const wanted = point ? await elementAt(write, point) : refOf(tab, values);
       const target = await authorize(write, { action: 'click', element: wanted });
       const element = target?.element ?? (await resolveElement(write, wanted));
-      await runPageInput(write, async () => {
+      const dialog = await runPageInput(write, async () => {
         const box = point ? { ...point, width: 0, height: 0 } : await elementBox(write, element);
         const name = target?.name;
         operations.aim(caller.sessionId, { rect: box, ...(name && { name }) });
@@ -85,7 +86,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
       });
       return toWriteResult(
         tab,
-        `${verb} ${point ? describePoint(point) : `element ${wanted.ref}`}`,
+        `${verb} ${point ? describePoint(point) : `element ${wanted.ref}`}${afterFileDialog(dialog)}`,
       );
     };
 
@@ -177,7 +178,7 @@ function pointIn({ ref, coordinate }: ActionArguments): Point | undefined {
   );
 }
 
-const middleOf = ({ x, y, width, height }: ElementBox): Point => ({
+export const middleOf = ({ x, y, width, height }: ElementBox): Point => ({
   x: x + width / 2,
   y: y + height / 2,
 });

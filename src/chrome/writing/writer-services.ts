@@ -2,8 +2,9 @@ import {
   type ActionArguments,
   type ActionContext,
   type AgentClipboards,
+  type FileDialog,
+  interceptFileDialog,
   position,
-  suppressFileDialogs,
 } from '../../page-automation/index.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
@@ -37,22 +38,25 @@ export const toWriteResult = ({ tabId, url, title }: ChromeTab, words: string) =
 });
 
 /**
- * Input that may set something off, up to what comes of it. When a page asks for files then, nobody
- * chooses any: the dialog would lie over whatever the person does. They may have it at all other times.
+ * Sends input that may make the page do something, and waits for a load that it starts. Returns the dialog for
+ * files that the page wanted to open. It is not shown: it would cover whatever the user does.
  */
 export async function runPageInput(
   context: ActionContext<ChromeTabHost, ChromeTab>,
   input: () => Promise<void>,
-): Promise<void> {
+  options?: { readonly willAnswer: boolean },
+): Promise<FileDialog | undefined> {
   const { host, tab, signal } = context;
-  suppressFileDialogs(tab, true);
-  try {
+  const run = async () => {
     await host.withoutOverlay(tab, signal, input);
     await host.settle(tab, signal);
-  } finally {
-    suppressFileDialogs(tab, false);
-  }
+  };
+  return interceptFileDialog(tab, run, options);
 }
+
+/** Ends the result of input after which the page wanted to open the dialog. */
+export const afterFileDialog = (dialog: FileDialog | undefined) =>
+  dialog ? '. The page asked for a file: use file_upload' : '';
 
 /** What is seen of the page, without its scroll bars: as in a picture of it. */
 export async function viewportSize(context: ActionContext<ChromeTabHost, ChromeTab>) {

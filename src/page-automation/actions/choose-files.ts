@@ -1,5 +1,12 @@
 import { realpath } from 'node:fs/promises';
-import { callOn, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
+import type { FileDialog } from '../page-dialogs.ts';
+import {
+  functionCall,
+  nodeCommand,
+  objectIdIn,
+  objectIdOf,
+  type ResolvedElement,
+} from './elements.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
@@ -7,21 +14,22 @@ import { badRequest, notInteractable } from './refusals.ts';
 const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
 const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
 
-/** Puts the files, given by their real paths, into the file field that the element is, names or holds. */
+/**
+ * Puts the files, given by their real paths, into the file field that the element is, names or contains. If there is
+ * none, `openDialog` has to click the element: many pages keep the field elsewhere, or create it on the click.
+ */
 export async function chooseFiles(
   context: ActionContext,
   { ref, objectId }: ResolvedElement,
   files: readonly string[],
+  openDialog: () => Promise<FileDialog | undefined> = async () => undefined,
 ): Promise<void> {
   const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
   const found = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
-  const input = objectIdIn(found.result);
-  if (input === undefined) {
-    throw notInteractable(
-      `element ${ref} is not a file upload field and contains none. Call browser_snapshot and pick the upload button or file input.`,
-    );
-  }
-  const state = Object(await callOn(context, ref, input, FILE_INPUT_STATE, []));
+  const input = objectIdIn(found.result) ?? (await fieldOfDialog(context, ref, openDialog));
+  const ask = { objectId: input, ...functionCall(FILE_INPUT_STATE, []) };
+  const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', ask);
+  const state = Object(Object(result).value);
   if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
   if (state.takesFolder === true) {
     throw notInteractable(
@@ -35,6 +43,25 @@ export async function chooseFiles(
   }
   const set = { files, objectId: input };
   await nodeCommand(context, ref, 'DOM.setFileInputFiles', set);
+}
+
+async function fieldOfDialog(
+  context: ActionContext,
+  ref: string,
+  openDialog: () => Promise<FileDialog | undefined>,
+): Promise<string> {
+  const dialog = await openDialog();
+  if (!dialog) {
+    throw notInteractable(
+      `element ${ref} is not a file upload field and opens none. Call browser_snapshot and pick the upload button or file input.`,
+    );
+  }
+  if (dialog.field === undefined) {
+    throw notInteractable(
+      `the page asks for files in a way that only the user can answer, so nothing was uploaded. Call browser_request_handoff with reason "decision" and ask them to choose the files.`,
+    );
+  }
+  return objectIdOf(context, { ref, node: dialog.field });
 }
 
 /** Without links on the way; nothing when it leads nowhere. */
