@@ -228,6 +228,17 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.match(clicked, /The page asked for a file: use file_upload\./);
   });
 
+  await t.test('opens a crashed page again', async () => {
+    await call('navigate', { url: 'http://coffee.test/form' });
+    const tabId = operations.snapshot().sessions[0]?.tabId;
+    void link.request('debugger.send', { tabId, method: 'Page.crash' }).catch(() => {});
+    const crashed = { code: 'tab-crashed', message: /Open it again with navigate/ };
+    await assert.rejects(call('get_page_text'), crashed);
+    await assert.rejects(call('read_page'), crashed);
+    await call('navigate', { url: 'http://coffee.test/form' });
+    assert.match(await call('read_page'), /Say hello/);
+  });
+
   await t.test('nobody is asked any longer about a tab that has gone', async () => {
     await call('navigate', { url: 'http://coffee.test/form' });
     const click = call('computer', { action: 'left_click', ref: await refOf('greet') });

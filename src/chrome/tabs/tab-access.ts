@@ -12,6 +12,7 @@ import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeTab } from './chrome-tab.ts';
+import { type CrashTracker, trackCrashes } from './crash-tracker.ts';
 import { createExtensionCdpTransport } from './extension-transport.ts';
 import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
 import { type PageDialogTracker, trackPageDialogs } from './page-dialog-tracker.ts';
@@ -47,6 +48,7 @@ export interface TabAccess {
 interface LinkServices {
   readonly cdp: CdpTransport;
   readonly dialogs: PageDialogTracker;
+  readonly crashes: CrashTracker;
 }
 
 /** Of one command in a page, and of one request to the extension. */
@@ -84,7 +86,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     if (known) return known;
     const cdp = createExtensionCdpTransport(link);
     const dialogs = trackPageDialogs({ cdp, isAgentAtWork: operations.isAtWork, log });
-    const services: LinkServices = { cdp, dialogs };
+    const services: LinkServices = { cdp, dialogs, crashes: trackCrashes(cdp) };
     servicesByLink.set(link, services);
     cdp.subscribe((event) => {
       if (event.kind === 'detached' && event.reason === CANCELLED_BY_USER) {
@@ -99,6 +101,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const { cdp, target } = tab;
     const attached = async () => {
       await attachWithoutDialogs(tab);
+      cdp.send(target, 'Inspector.enable').catch(() => {});
       cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', NO_POPUPS).catch(() => {});
       // Else a tab that the person does not look at loses the clicks that it gets. A page that is left
       // before this is answered would answer nothing more.
@@ -162,11 +165,13 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     async command(tab, method, parameters, signal) {
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
-      const { dialogs } = servicesOf(link);
+      const { dialogs, crashes } = servicesOf(link);
+      if (method.startsWith('Page.navigate')) crashes.forget(target);
       dialogs.closeDialog(target);
       const milliseconds = dialogs.hasOpenDialog(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
       const exceeded = () => (dialogs.hasOpenDialog(target) ? dialogOpen(tab.tabId) : notInTime());
-      const limit = { milliseconds, exceeded, signal };
+      const living = AbortSignal.any([signal, crashes.signalOf(target)]);
+      const limit = { milliseconds, exceeded, signal: living };
       return withTimeout(limit, async () => {
         let failureOf = attachFailure;
         try {
