@@ -68,6 +68,8 @@ const NO_POPUPS = {
   }`,
   runImmediately: true,
 };
+/** Commands that the browser serves itself, whatever has become of the page. */
+const LEAVES_PAGE = /^Page\.(navigate|getNavigationHistory)/;
 const CANCELLED_BY_USER = 'canceled_by_user';
 /** Commands, and events of the mouse, that come to something only when the page is next drawn. */
 const DONE_WHEN_DRAWN = new Set(['Page.captureScreenshot', 'mouseMoved', 'mouseWheel']);
@@ -166,7 +168,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
       const { dialogs, crashes } = servicesOf(link);
-      if (method.startsWith('Page.navigate')) crashes.forget(target);
+      if (LEAVES_PAGE.test(method)) crashes.forget(target);
       dialogs.closeDialog(target);
       const milliseconds = dialogs.hasOpenDialog(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
       const exceeded = () => (dialogs.hasOpenDialog(target) ? dialogOpen(tab.tabId) : notInTime());
