@@ -6,6 +6,7 @@ import type { SiteSettings } from './site-settings.ts';
 /** Neither reads the page nor changes it, or leaves it. */
 const ALWAYS_ALLOWED = new Set([
   'Emulation.setFocusEmulationEnabled',
+  'Emulation.setScriptExecutionDisabled',
   'Inspector.enable',
   'Page.addScriptToEvaluateOnNewDocument',
   'Page.enable',

@@ -239,6 +239,22 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.match(await call('read_page'), /Say hello/);
   });
 
+  await t.test('leaves a page that reloads itself without end', async () => {
+    await call('navigate', { url: 'http://coffee.test/form' });
+    const tabId = operations.snapshot().sessions[0]?.tabId;
+    const source = 'if (location.search === "?again") onload = () => location.reload()';
+    const add = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source } };
+    await link.request('debugger.send', { tabId, ...add });
+    let loads = 0;
+    link.onEvent(({ data }) => {
+      if (Object(data).method === 'Page.frameNavigated') loads += 1;
+    });
+    await call('navigate', { url: 'http://coffee.test/form?again' });
+    await until('the page to reload', () => loads > 5);
+    await call('navigate', { url: 'http://coffee.test/orders' });
+    assert.match(await call('read_page'), /Orders of May/);
+  });
+
   await t.test('nobody is asked any longer about a tab that has gone', async () => {
     await call('navigate', { url: 'http://coffee.test/form' });
     const click = call('computer', { action: 'left_click', ref: await refOf('greet') });

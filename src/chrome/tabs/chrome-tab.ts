@@ -45,6 +45,8 @@ export interface ChromeTabHost extends PageHost {
    * Never rejects because Chrome cannot do it.
    */
   focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
+  /** Returns true if the tab loads one page after the other, which the agent has not asked for. */
+  isReloading(tab: ChromeTab): boolean;
   /** Opens the address without the DevTools protocol, which Chrome refuses on some pages. */
   leavePage(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void>;
   /** Waits for a load that is on its way, and forgets the refs when it led to another address. */

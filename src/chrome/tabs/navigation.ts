@@ -57,6 +57,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     addresses.assertTarget(tab, address);
     await addresses.assertReadable(tab, address);
     tab.refs = new Map();
+    if (host.isReloading(tab)) await stopReloading(context);
     const answer = await goTo(context, address);
     const failure = nonEmptyText(answer.errorText);
     if (answer.isDownload === true) return 'download';
@@ -137,6 +138,25 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     const hasStayed = move === 'doubtful' && tab.url === url;
     return { ...resultOf(tab), ...(hasStayed && { note: STAYED }) };
   };
+}
+
+/** A page that reloads itself without end replaces each other load by its own. Without scripts, it cannot. */
+async function stopReloading(context: ChromeTabContext): Promise<void> {
+  const { host, tab } = context;
+  const method = 'Emulation.setScriptExecutionDisabled';
+  await sendCommand(context, method, { value: true });
+  try {
+    // A load that has begun before may still replace the blank page.
+    const isBlank = async () => {
+      await goTo(context, BLANK);
+      const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
+      return Object(frameTree).frame?.url === BLANK;
+    };
+    await until(isBlank, context.signal);
+  } finally {
+    // The user's pages need their scripts, whatever has become of the call.
+    await host.command(tab, method, { value: false }, new AbortController().signal);
+  }
 }
 
 /** Returns what Chrome says of the navigation that has begun. */

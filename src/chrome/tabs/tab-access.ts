@@ -16,6 +16,7 @@ import { type CrashTracker, trackCrashes } from './crash-tracker.ts';
 import { createExtensionCdpTransport } from './extension-transport.ts';
 import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
 import { type PageDialogTracker, trackPageDialogs } from './page-dialog-tracker.ts';
+import { trackReloads } from './reload-tracker.ts';
 import { chromeUnavailable } from './tab-errors.ts';
 
 export interface TabAccessOptions {
@@ -39,6 +40,7 @@ export interface TabAccess {
     signal?: AbortSignal,
   ): Promise<unknown>;
   detach(tab: ChromeTab): void;
+  isReloading(tab: ChromeTab): boolean;
   /** What came of the agent's doing and is not seen on the page. Each is told once. */
   takeNotes(tab: ChromeTab): readonly string[];
   /** The person has cancelled the bar by which Chrome says that it is being driven. Told for each tab. */
@@ -49,6 +51,7 @@ interface LinkServices {
   readonly cdp: CdpTransport;
   readonly dialogs: PageDialogTracker;
   readonly crashes: CrashTracker;
+  readonly isReloading: (targetId: string) => boolean;
 }
 
 /** Of one command in a page, and of one request to the extension. */
@@ -88,7 +91,12 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     if (known) return known;
     const cdp = createExtensionCdpTransport(link);
     const dialogs = trackPageDialogs({ cdp, isAgentAtWork: operations.isAtWork, log });
-    const services: LinkServices = { cdp, dialogs, crashes: trackCrashes(cdp) };
+    const services: LinkServices = {
+      cdp,
+      dialogs,
+      crashes: trackCrashes(cdp),
+      isReloading: trackReloads(cdp),
+    };
     servicesByLink.set(link, services);
     cdp.subscribe((event) => {
       if (event.kind === 'detached' && event.reason === CANCELLED_BY_USER) {
@@ -192,6 +200,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       // One that is still on its way comes too late for everybody.
       attaching.get(tab)?.then(leave, () => {});
     },
+    isReloading: ({ link, target }) => servicesOf(link).isReloading(target),
     takeNotes: ({ link, target }) => servicesOf(link).dialogs.takeNotes(target),
     onCancelled: cancelled.subscribe,
   });

@@ -96,6 +96,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
       }
     },
 
+    isReloading: access.isReloading,
     async leavePage({ link, tabId }, url, signal) {
       await access.request(link, 'tabs.navigate', { tabId, url }, signal);
     },

@@ -67,6 +67,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
     withoutOverlay: (_tab, _signal, run) => run(),
     async focusTab() {},
     async leavePage() {},
+    isReloading: () => false,
     async settle() {},
   };
   const writes = createChromeWriter({
