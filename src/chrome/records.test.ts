@@ -28,3 +28,15 @@ test('of the tabs that the extension lists, those count that can be named', () =
   ]);
   assert.deepEqual(parseChromeTabList(tabs), []);
 });
+
+test('a tab has the address that its page knows, without the text to highlight', () => {
+  const addresses = {
+    'http://a.test/#:~:text=tea': 'http://a.test/',
+    'http://a.test/#top:~:text=tea': 'http://a.test/#top',
+    'http://a.test/:~:?b#top': 'http://a.test/:~:?b#top',
+    'http://a.test/#': 'http://a.test/#',
+  };
+  for (const [url, expected] of Object.entries(addresses)) {
+    assert.equal(parseChromeTabList({ tabs: [{ tabId: 1, url }] })[0]?.url, expected);
+  }
+});

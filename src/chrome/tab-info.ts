@@ -16,11 +16,18 @@ export function parseChromeTabInfo(value: unknown): ChromeTabInfo | undefined {
   const { tabId, url, title, active, blocked } = value;
   return {
     tabId,
-    url: isText(url) ? url : '',
+    url: isText(url) ? withoutTextFragment(url) : '',
     title: isText(title) ? title : '',
     ...(typeof active === 'boolean' && { active }),
     ...(blocked === true && { blocked }),
   };
+}
+
+/** Removes what a link says about the text to highlight. A page's own address never has it. */
+function withoutTextFragment(address: string): string {
+  const [page = '', fragment = ''] = address.split(/#(.*)/s);
+  const [name = '', ...directives] = fragment.split(':~:');
+  return directives.length === 0 ? address : page + (name && `#${name}`);
 }
 
 /** Those that can be read, in their order. */

@@ -134,7 +134,6 @@ export {
   type AgentSiteRulesRequest,
   answerSiteRulesRequest,
 } from './settings/site-rules-request.ts';
-export { formatAgentSnapshot } from './snapshot/outline.ts';
-export { AGENT_SNAPSHOT_ACTIONS } from './snapshot/snapshot.ts';
+export { AGENT_SNAPSHOT_ACTIONS, pdfNote, readOutline } from './snapshot/snapshot.ts';
 export { DEFAULT_TABLE_PAGE_ROWS, MAX_TABLE_PAGE_ROWS } from './tables/read-table.ts';
 export { AGENT_TABLE_ACTIONS } from './tables/table-actions.ts';

@@ -116,6 +116,7 @@ function createHost(devTools: DevTools): GuestHost {
   const pageInfo = ({ guest }: GuestTab) => ({ url: guest.address, title: guest.title });
   return {
     snapshotMaxChars: 60_000,
+    clicksByCoordinates: false,
     tablePageRows: 50,
     settleMs: SETTLE_MS,
     async command(_tab, method, parameters, signal) {

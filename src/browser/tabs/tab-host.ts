@@ -78,6 +78,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     settleMs,
     navigationTimeoutMs,
     snapshotMaxChars: options.snapshotMaxChars,
+    clicksByCoordinates: false,
     tablePageRows: options.tablePageRows,
     protectedUrls: options.protectedUrls,
     log,

@@ -9,9 +9,11 @@ const TITLES: Readonly<Record<ChromeConfirmQuestion['action'], Bilingual>> = {
   file_upload: { zh: '要上传 {input} 吗？', en: 'Upload {input}?' },
   read: { zh: '要让 Orvane AI 读取 {host} 的页面吗？', en: 'Let Orvane AI read pages on {host}?' },
 };
-const TYPE_IN_FOCUSED: Bilingual = {
-  zh: '要在当前输入框中输入吗？',
-  en: 'Type into the focused field?',
+/** Titles for a target without a name. */
+const UNNAMED_TITLES: Partial<typeof TITLES> = {
+  click: { zh: '要在页面上点击吗？', en: 'Click on the page?' },
+  type: { zh: '要在当前输入框中输入吗？', en: 'Type into the focused field?' },
+  select_option: { zh: '要选择「{input}」吗？', en: 'Choose "{input}"?' },
 };
 const REASONS: Readonly<Record<ChromeConfirmQuestion['reasons'][number]['kind'], Bilingual>> = {
   'form-submit': { zh: '会提交表单', en: 'submits a form' },
@@ -27,7 +29,7 @@ export function chromeConfirmText(
   locale: Language,
 ): ChromeConfirmRequest['text'] {
   const { name } = target;
-  const title = action === 'type' && name === '' ? TYPE_IN_FOCUSED : TITLES[action];
+  const title = (name === '' && UNNAMED_TITLES[action]) || TITLES[action];
   return {
     title: fillIn(title[locale], { name, input, host }),
     reasons: reasons.map((reason) =>

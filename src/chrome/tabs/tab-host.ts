@@ -62,6 +62,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
 
   const host: ChromeTabHost = {
     snapshotMaxChars: SNAPSHOT_MAX_CHARS,
+    clicksByCoordinates: true,
     tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
     /** The person may take the tab back at any moment, also in the middle of a call. */
     async command(tab, method, parameters, signal) {

@@ -9,6 +9,7 @@ const aTab = () => ({ sessionId: 's', refs: new Map([['e1', 99]]) });
 function hostOf(answers: Readonly<Record<string, object>>): PageHost {
   return {
     snapshotMaxChars: 10,
+    clicksByCoordinates: true,
     tablePageRows: 50,
     command: async (_tab, method) => Object(answers[method]),
     pageInfo: () => ({ url: 'https://shop.test/', title: 'Shop' }),

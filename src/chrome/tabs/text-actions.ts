@@ -3,11 +3,11 @@ import {
   AgentBrowserError,
   badRequest,
   evaluate,
-  formatAgentSnapshot,
   type PageAction,
   type PageInfo,
   pageFunction,
-  sendCommand,
+  pdfNote,
+  readOutline,
 } from '../../page-automation/index.ts';
 
 export interface PageTextResult extends PageInfo {
@@ -45,7 +45,7 @@ const pageText: PageAction = async (context, { offset = 0 }): Promise<PageTextRe
       'the page text could not be read (the page may be navigating). Try again, or read the page as a snapshot.',
     );
   }
-  const whole = withoutGaps(read);
+  const whole = withoutGaps(read) || ((await pdfNote(context)) ?? '');
   const total = whole.length;
   if (offset > 0 && offset >= total) {
     throw badRequest(`offset ${offset} is past the end of the page text (${total} characters)`);
@@ -68,9 +68,7 @@ const find: PageAction = async (context, { query }): Promise<FindResult> => {
     throw badRequest(`query must be the words to look for, at most ${MAX_QUERY} characters`);
   }
   const words = folded(query).split(/\s+/).filter(Boolean);
-  await sendCommand(context, 'Accessibility.enable');
-  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
-  const { text, refs } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : []);
+  const { text, refs } = await readOutline(context);
   tab.refs = refs;
   const matching = text
     .split('\n')

@@ -36,7 +36,8 @@ import {
 const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url));
 const HAS_MOVED = pageFunction(new URL('page/has-moved.ts', import.meta.url));
 const OPENS_TAB = `function () {
-  return this.closest('a[href], area[href]')?.target.toLowerCase() === '_blank';
+  const link = this.closest('a, area');
+  return link?.getAttribute('target')?.toLowerCase() === '_blank';
 }`;
 /** With it Chrome opens the new tab behind the one that the person writes in, and they lose no letters. */
 const BEHIND = modifierBits([COMMAND_KEY]);

@@ -177,6 +177,20 @@ test('a question takes the place of none that the person may be about to answer'
   await second;
 });
 
+test('a question names a frame of another site, and asks of an element without a name in other words', async () => {
+  const { refTo, computer, answers } = await atWork(
+    `<iframe id=pay src="https://pay.example/card"></iframe><button id=icon>&nbsp;</button>`,
+  );
+  for (const [id, title] of [
+    ['pay', 'Click "pay.example"?'],
+    ['icon', 'Click on the page?'],
+  ] as const) {
+    const click = assert.rejects(computer({ action: 'left_click', ref: await refTo(id) }));
+    assert.equal((await answers('deny'))?.text.title, title);
+    await click;
+  }
+});
+
 test('what is done is what the person agreed to, or nothing', async () => {
   const { page, refTo, computer, answers } = await atWork(
     '<form onsubmit="told++; return false"><button id=pay>Pay 1</button></form><script>told = 0</script>',
@@ -240,7 +254,8 @@ test('a click reaches what a component keeps to itself', async () => {
 
 test('a link to a new tab is clicked so that Chrome opens it behind the person’s own', async () => {
   const { page, refTo, computer } = await atWork(
-    `<a href="/" target=_blank><b id=new>New</b></a> <a href="/" id=here>Here</a><script>
+    `<a href="/" target=_blank><b id=new>New</b></a> <a href="/" id=here>Here</a>
+    <svg width=50 height=50><a href="/"><rect id=drawn width=50 height=50 /></a></svg><script>
       told = [];
       onclick = (event) => {
         event.preventDefault();
@@ -249,10 +264,10 @@ test('a link to a new tab is clicked so that Chrome opens it behind the person�
     </script>`,
     'operate',
   );
-  for (const id of ['document.getElementById("new")', 'here']) {
+  for (const id of ['document.getElementById("new")', 'here', 'drawn']) {
     await computer({ action: 'left_click', ref: await refTo(id) });
   }
-  assert.deepEqual(await page.evaluate('told'), [true, false]);
+  assert.deepEqual(await page.evaluate('told'), [true, false, false]);
 });
 
 test('a right click is the page’s, and opens no menu of the browser’s', async () => {

@@ -29,6 +29,8 @@ export interface PageInfo {
 export interface PageHost {
   /** Maximum length of one part of a snapshot, in UTF-16 code units. */
   readonly snapshotMaxChars: number;
+  /** True if the agent can click at a point of a screenshot. */
+  readonly clicksByCoordinates: boolean;
   /** Default number of table rows in one result. */
   readonly tablePageRows: number;
 

@@ -40,11 +40,22 @@ interface Step {
   readonly inScope: boolean;
 }
 
-/**
- * An outline of the browser's accessibility tree, one line for each element, indented by its depth.
- * With a scope, the id of an element, only that one's part is written, but the numbers stay the same.
- */
-export function formatAgentSnapshot(nodes: readonly unknown[], scope?: number): FormattedSnapshot {
+export interface OutlineOptions {
+  /** The id of an element. Only that one's part is written, but the refs stay the same. */
+  readonly scope?: number | undefined;
+  /** Says on the line of each frame why there is nothing below it. */
+  readonly frameNote: string;
+  /** The ids of fields whose text the agent must not read. */
+  readonly secrets?: ReadonlySet<number>;
+}
+
+const HIDDEN_TEXT = '••••••';
+
+/** Returns an outline of the browser's accessibility tree: one line for each element, indented by its depth. */
+export function formatAgentSnapshot(
+  nodes: readonly unknown[],
+  { scope, frameNote, secrets }: OutlineOptions,
+): FormattedSnapshot {
   const byId = new Map<unknown, Step['node']>();
   for (const node of nodes) {
     if (isRecord(node) && typeof node.nodeId === 'string') byId.set(node.nodeId, node);
@@ -59,9 +70,11 @@ export function formatAgentSnapshot(nodes: readonly unknown[], scope?: number): 
   const [root] = byId.values();
   const steps: Step[] = root ? [{ node: root, depth: 0, parentName: '', inScope: found }] : [];
   for (let step = steps.pop(); step; step = steps.pop()) {
-    const { node } = step;
-    if (visited.has(node)) continue;
-    visited.add(node);
+    const { node: read } = step;
+    const isSecret = secrets?.has(Number(read.backendDOMNodeId)) === true;
+    const node = isSecret ? { ...read, value: { value: HIDDEN_TEXT }, childIds: [] } : read;
+    if (visited.has(read)) continue;
+    visited.add(read);
     let { depth, parentName, inScope } = step;
     const role = roleOf(node);
     const name = isNeverListed(node, role) ? undefined : textOf(node.name);
@@ -76,7 +89,8 @@ export function formatAgentSnapshot(nodes: readonly unknown[], scope?: number): 
       }
       if (inScope) {
         const line = role === 'StaticText' ? textLine(name) : elementLine(node, role, name, ref);
-        lines.push('  '.repeat(Math.min(depth - scopeDepth, DEEPEST_INDENT)) + line);
+        const note = role === 'Iframe' ? ` (${frameNote})` : '';
+        lines.push('  '.repeat(Math.min(depth - scopeDepth, DEEPEST_INDENT)) + line + note);
       }
       depth += 1;
       parentName = name;

@@ -59,6 +59,33 @@ test('lists editors, also empty ones', async () => {
   );
 });
 
+test('a password is not read while the page shows it', async () => {
+  const page = await pages.open(`<input aria-label=Name value=Ann>
+    <input id=secret aria-label=Password type=password value=hunter2>`);
+  await page.run(snapshot);
+  await page.evaluate('secret.type = "text"');
+  assert.equal(
+    (await page.run(snapshot)).snapshot,
+    [
+      '- textbox "Name" [ref=e1]: "Ann"',
+      '  - text: "Ann"',
+      '- textbox "Password" [ref=e2]: "••••••"',
+    ].join('\n'),
+  );
+});
+
+test('the agent learns why nothing is listed in a frame', async () => {
+  const page = await pages.open('<iframe title=Advertisement srcdoc="Buy"></iframe>');
+  assert.match(
+    (await page.run(snapshot)).snapshot,
+    /Iframe "Advertisement" .* \(This is a frame\)$/,
+  );
+  const { tab } = page;
+  const host = { ...page.host, clicksByCoordinates: true };
+  const read = await snapshot({ host, tab, signal: new AbortController().signal }, {});
+  assert.match(read.snapshot, /take a screenshot and use coordinates\)$/);
+});
+
 test('reads a single element, with the refs of the whole page', async () => {
   const page = await pages.open('<button>A</button><ul><li>One</li><li>Two</li></ul>');
   await page.run(snapshot);

@@ -1,9 +1,12 @@
 import { staleRef } from '../actions/elements.ts';
+import { evaluate } from '../actions/evaluate.ts';
+import { pageFunction } from '../actions/page-function.ts';
 import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
+import { findElement } from '../actions/write-target.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { formatAgentSnapshot } from './outline.ts';
+import { type FormattedSnapshot, formatAgentSnapshot } from './outline.ts';
 import {
   formatSnapshotCursor,
   isCursorPlaceholder,
@@ -12,6 +15,8 @@ import {
   type SnapshotCursor,
   snapshotFingerprint,
 } from './parts.ts';
+
+const FIND_PASSWORDS = pageFunction(new URL('page/find-passwords.ts', import.meta.url));
 
 export interface SnapshotResult extends PageInfo {
   /** The requested part of the outline. */
@@ -30,9 +35,7 @@ export const AGENT_SNAPSHOT_ACTIONS = { snapshot };
 async function snapshot(context: ActionContext, args: ActionArguments): Promise<SnapshotResult> {
   const { host, tab } = context;
   const { ref, cursor, scope } = readArguments(tab, args);
-  await sendCommand(context, 'Accessibility.enable');
-  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
-  const { text, refs, found } = formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], scope);
+  const { text, refs, found } = await readOutline(context, scope);
   if (!found) {
     if (cursor) throw staleCursor();
     tab.refs = refs;
@@ -62,6 +65,42 @@ async function snapshot(context: ActionContext, args: ActionArguments): Promise<
       cursor: formatSnapshotCursor({ fingerprint, part: part + 1, scope }),
     }),
   };
+}
+
+/** Reads the page's outline. The browser shows the content of frames and of PDF files elsewhere. */
+export async function readOutline(
+  context: ActionContext,
+  scope?: number,
+): Promise<FormattedSnapshot> {
+  const { clicksByCoordinates } = context.host;
+  const pdf = await pdfNote(context);
+  if (pdf !== undefined) return { text: `- text: "${pdf}"`, refs: new Map(), found: true };
+  // Before the page is read: a field that was found once stays secret when the page shows its text.
+  const secrets = await findPasswords(context);
+  await sendCommand(context, 'Accessibility.enable');
+  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
+  const advice = clicksByCoordinates ? ': take a screenshot and use coordinates' : '';
+  const frameNote = `This is a frame${advice}`;
+  return formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], { scope, frameNote, secrets });
+}
+
+/** Returns the ids of password fields that hold a text. */
+async function findPasswords(context: ActionContext): Promise<ReadonlySet<number>> {
+  const count = Number(await evaluate(context, FIND_PASSWORDS, []));
+  const secrets = new Set<number>();
+  for (let index = 0; index < count; index += 1) {
+    const field = '(index) => globalThis.filledPasswords[index]';
+    const found = await findElement(context, 'password field', field, [index]);
+    if (found) secrets.add(found.node);
+  }
+  return secrets;
+}
+
+/** Returns what to tell the agent in place of the page's text if the page is a PDF file. */
+export async function pdfNote(context: ActionContext): Promise<string | undefined> {
+  const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
+  if (Object(Object(frameTree).frame).mimeType !== 'application/pdf') return undefined;
+  return `This is a PDF${context.host.clicksByCoordinates ? ': take a screenshot' : ''}`;
 }
 
 interface SnapshotRequest {

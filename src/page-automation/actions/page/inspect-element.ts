@@ -93,7 +93,9 @@ export function inspectElement(this: Element, mode: string | undefined, controls
   const isRead =
     !element.matches('body, input, select, textarea') &&
     !(element as HTMLElement).isContentEditable;
-  const text = isButton ? partsOf(element).value : isRead ? element.textContent : '';
+  const { src }: Partial<HTMLIFrameElement> = element.matches('iframe, frame') ? element : {};
+  const ownText = isRead ? element.textContent : '';
+  const text = isButton ? partsOf(element).value : src ? URL.parse(src)?.host : ownText;
   const control = labelled ?? element.parentElement?.closest(controls);
   return {
     password: takesSecret(),

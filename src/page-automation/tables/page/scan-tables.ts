@@ -299,7 +299,8 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
       return 'checked' in control && control.checked ? '[x]' : '[ ]';
     }
     // Passwords must not leave the page.
-    return control.type === 'password' && control.value ? '••••••' : control.value;
+    const isSecret = control.type === 'password' || globalThis.passwordFields?.has(control);
+    return isSecret && control.value ? '••••••' : control.value;
   }
 
   function clip(text: string, length: number): string {
