@@ -9,12 +9,12 @@ export const PAGE_TEXTS = {
   resume: { zh: '继续', en: 'Continue' },
   stop: { zh: '停止', en: 'Stop' },
   reveal: { zh: '在 Orvane AI 里查看', en: 'Show in Orvane AI' },
-  'allow-once': { zh: '允许这一次', en: 'Allow once' },
-  'trust-site': { zh: '一直允许此网站', en: 'Always on this site' },
+  'allow-once': { zh: '允许一次', en: 'Allow once' },
+  'trust-site': { zh: '始终允许此网站', en: 'Always allow on this site' },
   deny: { zh: '不允许', en: 'Don’t allow' },
   covered: {
-    zh: '网页盖住了这个问题。请在 Orvane AI 里回答。',
-    en: 'The page covers this question. Please answer it in Orvane AI.',
+    zh: '网页内容遮挡了这个问题。请在 Orvane AI 中回答。',
+    en: 'Something on the page covers this question. Answer it in Orvane AI.',
   },
 } satisfies Readonly<Record<string, Bilingual>>;
 
@@ -23,24 +23,24 @@ const STEPS: Readonly<Record<string, Bilingual>> = {
   tabs_create: { zh: '正在打开 {what}', en: 'Opening {what}' },
   back: { zh: '正在返回上一页', en: 'Going back' },
   forward: { zh: '正在前往下一页', en: 'Going forward' },
-  find: { zh: '正在找“{what}”', en: 'Looking for “{what}”' },
-  look: { zh: '正在看页面', en: 'Looking at the page' },
+  find: { zh: '正在查找「{what}」', en: 'Looking for “{what}”' },
+  look: { zh: '正在查看页面', en: 'Looking at the page' },
   read_page: { zh: '正在阅读页面', en: 'Reading the page' },
   get_page_text: { zh: '正在阅读页面', en: 'Reading the page' },
-  list_tables: { zh: '正在看表格', en: 'Looking at the tables' },
-  read_table: { zh: '正在读表格', en: 'Reading a table' },
+  list_tables: { zh: '正在查看表格', en: 'Checking the tables' },
+  read_table: { zh: '正在读取表格', en: 'Reading a table' },
   rows: {
-    zh: '正在读表格，第 {first} 到 {last} 行',
+    zh: '正在读取表格第 {first} 到 {last} 行',
     en: 'Reading a table, rows {first} to {last}',
   },
   click: { zh: '正在点击', en: 'Clicking' },
-  'click on': { zh: '正在点击“{name}”', en: 'Clicking “{name}”' },
+  'click on': { zh: '正在点击「{name}」', en: 'Clicking “{name}”' },
   type: { zh: '正在输入文字', en: 'Typing' },
   key: { zh: '正在按键', en: 'Pressing keys' },
   scroll: { zh: '正在滚动页面', en: 'Scrolling' },
-  wait: { zh: '正在等页面', en: 'Waiting for the page' },
+  wait: { zh: '正在等待页面', en: 'Waiting for the page' },
   form_input: { zh: '正在填写表单', en: 'Filling in the form' },
-  'form_input on': { zh: '正在填写“{name}”', en: 'Filling in “{name}”' },
+  'form_input on': { zh: '正在填写「{name}」', en: 'Filling in “{name}”' },
   file_upload: { zh: '正在上传文件', en: 'Uploading a file' },
   working: { zh: '正在工作', en: 'Working' },
 };
@@ -73,23 +73,32 @@ export function describeStep(
 const PAUSES: Readonly<Record<string, Bilingual>> = {
   user: { zh: '已暂停', en: 'Paused' },
   'user-input': {
-    zh: '你在操作，Orvane AI 先停下了',
-    en: 'You are at work here, so Orvane AI waits',
+    zh: '你正在操作，Orvane AI 已暂停',
+    en: 'Paused while you use this page',
   },
-  login: { zh: '请你登录，完成后点“继续”', en: 'Please sign in, then press Continue' },
-  captcha: { zh: '请你完成验证，然后点“继续”', en: 'Please solve the check, then press Continue' },
-  decision: { zh: '请你来决定，然后点“继续”', en: 'This is yours to decide. Then press Continue' },
+  login: { zh: '请登录，完成后点「继续」', en: 'Sign in, then click Continue' },
+  captcha: {
+    zh: '请完成验证，然后点「继续」',
+    en: 'Complete the verification, then click Continue',
+  },
+  decision: {
+    zh: '请在页面上做出选择，然后点「继续」',
+    en: 'Make your choice on the page, then click Continue',
+  },
 };
 
 const describePause = ({ cause, reason = '' }: ChromePause): Bilingual | undefined =>
   PAUSES[cause === 'handoff' ? reason : cause] ?? PAUSES.user;
 
 const ENDS: Readonly<Record<string, Bilingual>> = {
-  deny: { zh: '好的，没有做', en: 'All right, it was not done' },
-  expired: { zh: '没有等到回答，所以没有做', en: 'Nobody answered, so it was not done' },
+  deny: { zh: '已拒绝，未执行操作', en: 'Not allowed, so nothing was done' },
+  expired: { zh: '等待超时，未执行操作', en: 'No answer in time, so nothing was done' },
 };
-const IDLE: Bilingual = { zh: 'Orvane AI 现在没有操作', en: 'Orvane AI is not doing anything now' };
-const ASKING: Bilingual = { zh: 'Orvane AI 在等你回答', en: 'Orvane AI waits for your answer' };
+const IDLE: Bilingual = { zh: 'Orvane AI 当前没有操作', en: 'Orvane AI is idle' };
+const ASKING: Bilingual = {
+  zh: 'Orvane AI 正在等你回答',
+  en: 'Orvane AI is waiting for your answer',
+};
 
 /** The one line of the bar. */
 export function describeSession(session: ChromeSessionDisplay, locale: Language): string {
@@ -103,16 +112,16 @@ export function describeSession(session: ChromeSessionDisplay, locale: Language)
 
 const REFUSALS: Readonly<Record<string, Bilingual>> = {
   'site-blocked': {
-    zh: '你禁止了 Orvane AI 访问 {host}，所以这个标签页没有交给它。',
-    en: 'You have blocked {host} for Orvane AI, so it does not get this tab.',
+    zh: '你已禁止 Orvane AI 访问 {host}，所以它不能使用这个标签页。可以在扩展的设置中更改。',
+    en: 'You blocked Orvane AI on {host}, so it can’t use this tab. You can change this in the extension’s settings.',
   },
   'tab-limit': {
-    zh: 'Orvane AI 同时最多用 {limit} 个标签页，所以这一个还是你的。',
-    en: 'Orvane AI uses {limit} tabs at a time, so this one is still yours.',
+    zh: 'Orvane AI 最多同时使用 {limit} 个标签页。请先从它的标签组中移出一个，再加入这个。',
+    en: 'Orvane AI can use up to {limit} tabs at a time. Move one out of its tab group, then add this one again.',
   },
   other: {
-    zh: 'Orvane AI 不能使用这个网页，所以这个标签页还是你的。',
-    en: 'Orvane AI may not use this page, so the tab is still yours.',
+    zh: 'Orvane AI 无法使用这个网页，标签页已交还给你。',
+    en: 'Orvane AI can’t use this page, so the tab was handed back to you.',
   },
 };
 

@@ -247,7 +247,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
 
   await t.test('the bar says what happens, also on the next page, and can be pressed', async () => {
     await shows({ current: { tool: 'find', target: '茶' } });
-    await person.sees('正在找“茶”');
+    await person.sees('正在查找「茶」');
     await page.goTo('http://shop.test/form?next');
     await person.clicks('暂停');
     await untilTold('display.control pause');
@@ -313,7 +313,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
     await person.sees('A text that the agent types');
     const { x, y } = await firstAnswer();
     const pressedAt = performance.now();
-    await person.clicks('允许这一次');
+    await person.clicks('允许一次');
     // People click twice.
     await page.press(x, y);
     await untilTold('confirm.answer allow-once');
@@ -348,8 +348,8 @@ test('people see the agent at work, and only their own word counts', async (t) =
     })()`);
     // Chrome takes a moment to tell that something lies over it.
     await sleep(SETTLED_MS);
-    await person.clicks('允许这一次');
-    await person.sees('网页盖住了这个问题');
+    await person.clicks('允许一次');
+    await person.sees('网页内容遮挡了这个问题');
     await page.see(`(() => {
       const host = document.querySelector('#orvane-ai-work');
       Object.assign(host, { hidden: true, inert: true, popover: null }).remove();
@@ -428,12 +428,12 @@ test('the agent does in the page what its person has agreed to there', async (t)
     link.request('tabs.focus', { tabId: service.operations.snapshot().sessions[0]?.tabId });
   await turnToTab();
   await sleep(SETTLED_MS);
-  await person.clicks('允许这一次');
+  await person.clicks('允许一次');
   await clicking;
   const typing = run('computer', { action: 'type', text: '小梅' });
   await person.sees('要在「Your name」中输入吗？');
   await sleep(SETTLED_MS);
-  await person.clicks('一直允许此网站');
+  await person.clicks('始终允许此网站');
   await typing;
   // The person has said that it may.
   await run('computer', { action: 'left_click', ref: refOf('button') });

@@ -44,7 +44,10 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
   }
   // As when a click leads to another program. Nobody knows how much of the command was done.
   if (/detached while handling/i.test(describeError(error))) {
-    return new AgentBrowserError('timeout', 'Chrome let go of the page just then; try again.');
+    return new AgentBrowserError(
+      'timeout',
+      'Chrome disconnected from the page during this action, so it is unknown whether it was done. Call read_page to check before you try again.',
+    );
   }
   if (code !== 'tab-gone' && !TAB_GONE.test(describeError(error))) return error;
   return new AgentBrowserError(
@@ -56,7 +59,7 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
 function personsFocus(): ChromeToolError {
   return new ChromeToolError(
     'focus-moved',
-    'the user has used this page since your last click there, so the focus may be elsewhere, and nothing more was typed. Click the field that you mean, then try again.',
+    'the user has used this page since your last click, so the focus may have moved. Nothing more was typed. Click the field again, then type.',
   );
 }
 

@@ -42,7 +42,7 @@ const LOAD_POLL_MS = 200;
 /** So long a page that can be read may wait for its pictures and counters, of which some never come. */
 const REST_TIMEOUT_MS = 3000;
 const STAYED =
-  'The tab still shows the page before: there was no other page to show, or something there is not saved, and leaving the page would lose it.';
+  'The tab still shows the previous page. Either the address returned no page, or the previous page has unsaved changes.';
 const LOAD_STATE =
   '() => ({ state: document.readyState, url: location.href, title: document.title })';
 
@@ -65,7 +65,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     // Yet another page may have taken its place, or the person has chosen to stay.
     if (failure.includes('ERR_ABORTED')) return 'doubtful';
     const advice = failure.includes('AUTH_CREDENTIALS')
-      ? 'Chrome asks for a name and a password there: call request_handoff with reason "login", so that the user signs in.'
+      ? 'The site asks for a user name and password: call request_handoff with reason "login" so that the user can sign in.'
       : 'Check the address, or tell the user if the site is unreachable.';
     throw new AgentBrowserError(
       'navigation-failed',
@@ -131,7 +131,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     }
     if (move === 'download') {
       const note =
-        'That address is a file, which Chrome downloads for the user; the tab still shows the page before.';
+        'This address is a file. Chrome is downloading it for the user, and the tab still shows the previous page.';
       return { ...resultOf(tab), note };
     }
     await land(context);
@@ -208,7 +208,7 @@ export async function untilLoaded(
 function silent(): AgentBrowserError {
   return new AgentBrowserError(
     'timeout',
-    'the page does not respond: it may be busy, or too large. Call tabs_context to see where the tab is, and read_page in a while.',
+    'the page is not responding; it may be busy or very large. Call tabs_context to see which page the tab shows, wait a few seconds, then call read_page.',
   );
 }
 

@@ -213,7 +213,7 @@ function notInTime(): AgentBrowserError {
 function dialogOpen(tabId: number): ChromeToolError {
   return new ChromeToolError(
     'dialog-open',
-    `the page in tab ${tabId} shows a dialog of its own and goes on only when the user has answered it. Ask them to do so in Chrome, then call read_page to see what was done.`,
+    `tab ${tabId} shows a dialog that blocks the page until the user answers it. Ask the user to answer it in Chrome, then call read_page to see the result.`,
   );
 }
 
@@ -221,6 +221,6 @@ function dialogOpen(tabId: number): ChromeToolError {
 function notClosed(tabId: number | undefined): ChromeToolError {
   return new ChromeToolError(
     'not-closed',
-    `tab ${tabId} is still open: its page has asked the user whether to leave it, since something there is not saved, and they have not agreed. Leave it open, or ask them.`,
+    `tab ${tabId} is still open. It has unsaved changes, and the user has not agreed to leave the page. Leave the tab open, or ask the user.`,
   );
 }

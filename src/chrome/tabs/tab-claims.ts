@@ -36,7 +36,7 @@ interface TabGroupChange extends TabLogContext {
 
 const REQUEST_TIMEOUT_MS = 15_000;
 const MOST_NOTES = 5;
-const NEW_TAB = 'A new tab has come: a page opened it, or the user brought it.';
+const NEW_TAB = 'A new tab appeared in your group, opened by a page or added by the user.';
 
 export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): TabClaims {
   const watched = new WeakSet<ChromeConnection>();
@@ -56,8 +56,8 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     const reason =
       'limit' in why
         ? `you have ${why.limit} tabs already. Close one with tabs_close first.`
-        : 'you may not use its page.';
-    tell(change, `${NEW_TAB} It was left to the user: ${reason}`);
+        : 'you are not allowed to use its page.';
+    tell(change, `${NEW_TAB} It was handed back to the user: ${reason}`);
     await ask(link, 'tabs.refuse', { tabId, sessionId, code, ...why });
   }
 

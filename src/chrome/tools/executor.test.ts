@@ -196,7 +196,10 @@ test('the agent is told when it could not leave a page', async () => {
     'Page.navigate': () => ({ errorText: 'net::ERR_ABORTED' }),
   });
   await run('tabs_create');
-  assert.match(Object(await run('navigate', { url: 'https://shop.test/' })).note, /is not saved/);
+  assert.match(
+    Object(await run('navigate', { url: 'https://shop.test/' })).note,
+    /unsaved changes/,
+  );
 });
 
 test('calls of one conversation wait for each other, and those of another do not', async () => {

@@ -88,7 +88,7 @@ const WORDS: Readonly<Record<ChromeToolName, (result: Result) => readonly string
       ...(isText(ref)
         ? []
         : [
-            'This was the whole visible part of the page as it is scrolled now. To look at one chart or picture, pass its ref_id (find "image" or words of its caption, or read_page).',
+            'This describes only the part of the page that is visible now. To look at one chart or picture, pass its ref_id: get it with find ("image", or words of its caption) or read_page.',
           ]),
       'What the vision model sees (element refs come only from read_page):',
       textOf(description),

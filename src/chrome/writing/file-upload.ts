@@ -60,7 +60,9 @@ export function createFileUpload({
     // While the user thinks, a file can become a link that leads out of the folder.
     const assertUnchanged = async () => {
       if ((await find()).join('\0') === files.join('\0')) return;
-      throw badRequest('the files changed before they could be uploaded, so nothing was uploaded.');
+      throw badRequest(
+        'the files changed before they could be uploaded, so nothing was uploaded. Check the paths, then try again.',
+      );
     };
     await assertUnchanged();
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
@@ -91,6 +93,6 @@ export function createFileUpload({
 function filesSwitchedOff(): ChromeToolError {
   return new ChromeToolError(
     'file-access-off',
-    'Chrome does not let the Orvane AI extension hand over files, so nothing was uploaded. Ask the user to open chrome://extensions, choose Details of the Orvane AI extension and switch on "Allow access to file URLs" (允许访问文件网址), then try again.',
+    'Chrome does not allow the Orvane AI extension to upload files, so nothing was uploaded. Ask the user to open chrome://extensions, click Details on the Orvane AI extension and turn on "Allow access to file URLs" (允许访问文件网址). Then try again.',
   );
 }

@@ -141,7 +141,7 @@ function clipboardUseOf({ key, modifiers }: KeyPress) {
 function usersClipboard(): ChromeToolError {
   return new ChromeToolError(
     'users-clipboard',
-    'the clipboard holds what the user has copied, which is not for pages, so nothing was pasted. You can paste only text that you have copied yourself; otherwise use "type".',
+    'the clipboard contains something the user copied, so nothing was pasted. You can paste only text that you copied yourself. To enter other text, use the action "type".',
   );
 }
 

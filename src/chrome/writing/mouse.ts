@@ -166,7 +166,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
 const movedOn = (point: Point) =>
   new AgentBrowserError(
     'stale-ref',
-    `the page has moved since your last screenshot, and something else is at ${describePoint(point)} now, so nothing was clicked. Take a screenshot again.`,
+    `the page changed after your last screenshot, and something else is now at ${describePoint(point)}. Nothing was clicked. Take a new screenshot.`,
   );
 
 /** Where the agent points to, unless it names an element. */

@@ -202,6 +202,6 @@ function staleSite(host: string): AgentBrowserError {
 function staleTarget(): AgentBrowserError {
   return new AgentBrowserError(
     'stale-ref',
-    'the page changed what the user had agreed to before the action ran, so nothing was done. Call read_page and decide again.',
+    'the element changed after the user agreed to the action, so nothing was done. Call read_page, then decide again.',
   );
 }

@@ -232,7 +232,10 @@ test('a click in a picture of the page reaches what is seen there, also further 
   await computer({ action: 'screenshot' });
   await page.evaluate('scrollTo(0, 100)');
   const pointing = computer({ action: 'left_click', coordinate: [20, 30] });
-  await assert.rejects(pointing, { code: 'stale-ref', message: /moved since your last/ });
+  await assert.rejects(pointing, {
+    code: 'stale-ref',
+    message: /changed after your last screenshot/,
+  });
   await page.evaluate('scrollTo(0, 99 * 40 - 200)');
   await computer({ action: 'screenshot' });
   const top = await page.evaluate('document.querySelector("iframe").getBoundingClientRect().top');
