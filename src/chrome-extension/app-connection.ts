@@ -2,28 +2,31 @@ import { describeError } from '../common/errors.ts';
 import { type AppConnectionStatus, saveConnectionStatus } from './connection-status.ts';
 import { Refusal } from './refusal.ts';
 
-/** The app's requests, each by its name. What they bring comes from the app itself, which has proved who it is. */
+/**
+ * Functions for the app's requests, by method. The parameters are trusted, because the app has
+ * proved its identity to the native messaging host.
+ */
 export type AppRequestHandlers = Readonly<Record<string, (parameters: never) => unknown>>;
 
-/** The way to the app, through the program that it has told Chrome of. */
+/** The connection to the app, through its native messaging host. */
 export interface AppConnection {
   readonly connected: boolean;
-  /** Lost when the app is not there. */
+  /** Sends an event. It is lost if the app is not connected. */
   tell(event: string, data: object): void;
-  /** Does nothing while there is a connection. */
+  /** Does nothing if the app is connected already. */
   connect(): Promise<void>;
 }
 
 export interface AppConnectionOptions {
   readonly methods: AppRequestHandlers;
-  /** The app has gone, or has never been there. */
+  /** Called when the app has disconnected, or could not be reached. */
   readonly onLost: () => void;
 }
 
 type Port = chrome.runtime.Port;
 
 const PROTOCOL = 2;
-/** After a connection that served: an app that starts anew is there again in a few seconds. */
+/** Delays after a connection that worked. An app that restarts is back within a few seconds. */
 const RETRIES_MS = [1000, 2000, 4000, 8000];
 
 export function createAppConnection({ methods, onLost }: AppConnectionOptions): AppConnection {
@@ -31,7 +34,7 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
   let connecting = false;
   let welcomed = false;
   let retries: number[] = [];
-  /** Why the app sends this extension away, until the connection ends. */
+  /** Why the app has rejected this extension. Cleared when the connection ends. */
   let refusal: AppConnectionStatus | undefined;
 
   async function answer(from: Port, id: number, method: string, parameters: object): Promise<void> {
@@ -44,7 +47,7 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
       const code = error instanceof Refusal ? error.code : 'extension-error';
       response = { error: { code, message: describeError(error) } };
     }
-    // Whoever asked over a connection that is gone has been told so.
+    // The app has already reported an error for requests of an earlier connection.
     if (from === port) from.postMessage({ type: 'response', id, ...response });
   }
 
@@ -72,7 +75,7 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
       port = opened;
       opened.onMessage.addListener((message) => hear(opened, Object(message)));
       opened.onDisconnect.addListener(() => {
-        // Read, or Chrome lists it among the extension's faults.
+        // Unless this is read, Chrome lists it as an error of the extension.
         void chrome.runtime.lastError;
         port = undefined;
         welcomed = false;
@@ -105,13 +108,13 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
   });
 }
 
-/** The app writes it into the extension's folder. */
+/** Reads the name from a file that the app writes into the extension's folder. */
 async function readHostName(): Promise<string> {
   const response = await fetch(chrome.runtime.getURL('desk-config.json'));
   return (await response.json()).hostName;
 }
 
-/** Made once for each of the person's profiles. */
+/** Returns the id of this Chrome profile, which is created once. */
 async function readProfileId(): Promise<string> {
   return navigator.locks.request('profile', async () => {
     const { profileId } = await chrome.storage.local.get<{ profileId?: string }>('profileId');
@@ -122,7 +125,10 @@ async function readProfileId(): Promise<string> {
   });
 }
 
-/** A newer app has put a newer version into the folder. When that does not help, nothing is tried again. */
+/**
+ * Reloads the extension, because a newer app has updated its folder. Happens only once for each
+ * version.
+ */
 async function reloadOnce({ reason, expectedExtensionVersion }: Record<string, unknown>) {
   if (reason !== 'extension-outdated' && reason !== 'protocol-mismatch') return;
   const { reloadedFor } = await chrome.storage.local.get('reloadedFor');

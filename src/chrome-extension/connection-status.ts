@@ -1,4 +1,4 @@
-/** How it stands between this Chrome and the app: told to the person on the settings page. */
+/** The state of the connection to the app, as the settings page shows it. */
 export type AppConnectionStatus = 'connected' | 'absent' | 'busy' | 'outdated';
 
 const KEY = 'appPresence';

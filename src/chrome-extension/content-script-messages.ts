@@ -1,24 +1,32 @@
 import type { ChromeConfirmAnswer } from '../chrome/confirmation.ts';
 import type { ChromeDisplaySnapshot, ChromeSessionDisplay } from '../chrome/display.ts';
 
-/** Runs in the documents of the agent's tabs. Where it does already, it does nothing. */
+/**
+ * The script for all documents of the agent's tabs. It does nothing where it is running already.
+ */
 export const CONTENT_SCRIPT = 'in-page.js';
 
-/** Longer than between two keys of somebody who types, shorter than anybody needs to notice another window. */
+/**
+ * Longer than the time between two keys while somebody types, and shorter than it takes to notice
+ * another window.
+ */
 export const TYPING_PAUSE_MS = 500;
-/** A busy computer takes this long to bring Chrome to the front. */
+/** On a busy computer, Chrome needs up to this time to come to the front. */
 export const ARRIVAL_TIMEOUT_MS = 5000;
 
-/** What one page shows of the agent. */
+/** What the overlay of a page shows. */
 export interface OverlayState extends Pick<ChromeDisplaySnapshot, 'theme' | 'locale'> {
   readonly session?: ChromeSessionDisplay | undefined;
-  /** Why the agent may not have this tab. */
+  /** Why the agent does not get this tab. */
   readonly refusal?: TabRefusal | undefined;
-  /** The agent's mouse is on its way: nothing of ours may lie under it. */
+  /** True while the agent uses the mouse or takes a screenshot. The overlay is hidden then. */
   readonly yielded: boolean;
-  /** The agent is about to bring the tab to the front, or has done so, whatever the user is typing elsewhere. */
+  /**
+   * Set before and after the agent brings the tab to the front. Until the user stops typing for the
+   * previous window, the page gets no keys.
+   */
   readonly arrival?: 'expected' | 'done' | undefined;
-  /** Each has its own, the latest the highest. */
+  /** Increases with each state. */
   readonly number: number;
 }
 
@@ -30,7 +38,10 @@ export interface TabRefusal {
 
 export type ControlAction = 'pause' | 'resume' | 'stop';
 
-/** What a page tells. The page's own process may have sent it, so it counts for that page's tab alone. */
+/**
+ * Messages from a page. The page's renderer process may have forged them, so they count for that
+ * page's tab only.
+ */
 export type ContentScriptMessage =
   | { readonly kind: 'input'; readonly input: 'key' | 'pointer'; readonly ownPress: boolean }
   | { readonly kind: 'control'; readonly action: ControlAction }
@@ -38,5 +49,5 @@ export type ContentScriptMessage =
   | { readonly kind: 'reveal' }
   /** The user has typed a key that was meant for another window. */
   | { readonly kind: 'stray-key' }
-  /** This view, and all before it, can be seen. */
+  /** The page shows this state, so all earlier ones are outdated. */
   | { readonly kind: 'shown'; readonly number: number };

@@ -8,24 +8,30 @@ import {
   TYPING_PAUSE_MS,
 } from './content-script-messages.ts';
 
-// Runs in each document of a tab that the agent works in, and leaves it together with the agent.
+// The content script. It runs in each document of a tab in which the agent works, until the agent
+// is done there.
 
 declare global {
-  /** Present while this script runs in the document. The page's own scripts don't see it. */
+  /**
+   * Defined while this script runs in the document. The page's own scripts don't see this variable.
+   */
   var orvaneInPage: ((agentKey: string | undefined) => FocusKind | undefined) | undefined;
 }
 
-/** The focused element: a field for secrets, a frame, another element that takes text, or one that does not. */
+/**
+ * The kind of the focused element: a password field or the like, a frame, another element that
+ * takes text, or any other.
+ */
 type FocusKind = 'secret' | 'frame' | 'text' | 'other';
 
 const STAY_MS = 500;
-/** Alone they do nothing to a page. */
+/** Modifier keys do nothing to a page by themselves. */
 const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift']);
 
 if (!globalThis.orvaneInPage && document.documentElement instanceof HTMLElement) begin();
 
 function begin(): void {
-  /** The key that the agent is about to press. All others are the user's. */
+  /** The key that the agent is about to press. All other keys are the user's. */
   let agentKey: string | undefined;
   globalThis.orvaneInPage = (key) => {
     agentKey = key;
@@ -34,21 +40,24 @@ function begin(): void {
   const port = chrome.runtime.connect();
   const tell = (message: ContentScriptMessage) => port.postMessage(message);
   const overlay = window === top ? createAgentOverlay(tell) : undefined;
-  // A page may take out what is ours, open something over it, or write itself anew.
+  // A page may remove the overlay, cover it, or replace its whole document.
   const staying = setInterval(() => {
     listen();
     overlay?.raise();
   }, STAY_MS);
   let isOver = false;
   let yielded = false;
-  /** Until then, typed keys are meant for the window that the user was in, so the page must not get them. */
+  /**
+   * Until this time, keys were meant for the window in which the user was typing, and the page must
+   * not get them.
+   */
   let strayUntil = 0;
 
   port.onMessage.addListener(async (view: OverlayState) => {
     yielded = view.yielded;
     const now = performance.now();
     if (view.arrival === 'expected') strayUntil = now + ARRIVAL_TIMEOUT_MS;
-    // A click of the user has ended it if they came by themselves.
+    // If the user has clicked in the page meanwhile, they came by themselves.
     if (view.arrival === 'done') strayUntil = Math.min(strayUntil, now + TYPING_PAUSE_MS);
     await overlay?.show(view);
     if (!isOver) tell({ kind: 'shown', number: view.number });
@@ -84,7 +93,10 @@ function begin(): void {
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });
   }
 
-  /** Returns whether a key that is typed now was meant for another window. Then all keys up to the next pause were. */
+  /**
+   * Returns true if a key that is typed now was meant for another window. Then all keys up to the
+   * next pause were, too.
+   */
   function isStray(): boolean {
     const now = performance.now();
     if (now >= strayUntil) return false;
@@ -93,15 +105,17 @@ function begin(): void {
     return true;
   }
 
-  /** An input method writes into the focused field without asking the page, so the field loses the focus. */
+  /**
+   * An input method cannot be prevented from writing into a field, so the field loses the focus.
+   */
   function stopStrayComposition(event: Event): void {
     const [field] = event.composedPath();
     if (event.isTrusted && field instanceof HTMLElement && isStray()) field.blur();
   }
 
-  /** What listens already does so once. */
+  /** Adds the listeners again. Those that are still there are not added twice. */
   function listen(): void {
-    // A page that the person comes back to is as it was when they left it, but for the port.
+    // When the user goes back to the page, the document continues as it was, but without its port.
     addEventListener('pagehide', end);
     addEventListener('keydown', hear, true);
     addEventListener('compositionstart', stopStrayComposition, true);
@@ -121,13 +135,13 @@ function focusKind(): FocusKind | undefined {
   return ['text', 'content', 'edit-context'].includes(kind) ? 'text' : 'other';
 }
 
-/** Also where a component is closed to all others. */
+/** Returns the focused element inside a web component, even if its shadow tree is closed. */
 function focusIn(element: Element): Element | null {
   if (!(element instanceof HTMLElement)) return null;
   return chrome.dom.openOrClosedShadowRoot(element)?.activeElement ?? null;
 }
 
-/** Held for something else, or on the way to another tab. */
+/** Returns true for modifier keys, and for shortcuts that switch to another tab. */
 function leadsElsewhere({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return HELD_KEYS.has(key) || ((altKey || ctrlKey || metaKey) && /^\d$/.test(key));
 }

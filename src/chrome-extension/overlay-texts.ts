@@ -2,7 +2,7 @@ import type { ChromeDisplayStep, ChromePause, ChromeSessionDisplay } from '../ch
 import { type Bilingual, fillIn, type Language } from '../common/language.ts';
 import type { TabRefusal } from './content-script-messages.ts';
 
-// What the person reads in the agent's tabs: calm, short, and in their words rather than the tools'.
+// Texts that the user reads in the agent's tabs.
 
 export const PAGE_TEXTS = {
   pause: { zh: '暂停', en: 'Pause' },
@@ -45,7 +45,7 @@ const STEPS: Readonly<Record<string, Bilingual>> = {
   working: { zh: '正在工作', en: 'Working' },
 };
 
-/** What the mouse and the keyboard are used for, in fewer kinds than the tool has. */
+/** Groups the actions of the `computer` tool for the user. */
 const INPUTS: Readonly<Record<string, string>> = {
   left_click: 'click',
   right_click: 'click',
@@ -100,7 +100,7 @@ const ASKING: Bilingual = {
   en: 'Orvane AI is waiting for your answer',
 };
 
-/** The one line of the bar. */
+/** Returns the text of the bar. */
 export function describeSession(session: ChromeSessionDisplay, locale: Language): string {
   const { state, current, pause, confirmResult } = session;
   if (state === 'paused' && pause) return describePause(pause)?.[locale] ?? '';

@@ -8,7 +8,7 @@ import { assertSiteAllowed } from './site-guard.ts';
 import type { SiteSettings } from './site-settings.ts';
 import { tabPosition } from './tab-position.ts';
 
-/** Relays the app's commands to pages, by Chrome's own debugger. */
+/** Sends the app's DevTools commands to pages, through Chrome's debugger API. */
 export interface PageDriver {
   attach(target: { readonly tabId: number }): Promise<void>;
   detach(target: { readonly tabId: number }): Promise<void>;
@@ -17,17 +17,23 @@ export interface PageDriver {
     readonly method: string;
     readonly params?: Record<string, unknown>;
   }): Promise<unknown>;
-  /** Takes Chrome's bar off the person's windows. */
+  /** Detaches from all tabs, so that Chrome's debugging bar disappears. */
   detachAll(): Promise<void>;
-  /** The person has used the page: until the agent clicks there, only they know what has the focus. */
+  /**
+   * Call when the user has used the page. The focus may have moved, so the agent cannot type before
+   * it clicks.
+   */
   loseFocus(tabId: number): void;
-  /** Whether something that has just happened in a page may have come of the agent's own input. */
+  /**
+   * Returns true if the agent has used mouse or keyboard so recently that it may have caused an
+   * event.
+   */
   actedLately(): boolean;
 }
 
 export interface PageDriverOptions {
   readonly tell: AppConnection['tell'];
-  /** Called before Chrome comes to the front by a click of the agent. */
+  /** Called before a click of the agent that brings Chrome to the front. */
   readonly expectArrival: (tabId: number) => Promise<void>;
   readonly settings: () => Promise<SiteSettings>;
 }
@@ -35,9 +41,9 @@ export interface PageDriverOptions {
 const PROTOCOL_VERSION = '1.3';
 const LATELY_MS = 2000;
 const FRAMES_MS = 5000;
-/** Shorter than the app waits for the page. What is there by then can be read. */
+/** Shorter than the app's timeout for a command. The part that has loaded by then can be read. */
 const WAKE_MS = 10_000;
-/** Until the extension's script is there, no key that is typed for another window reaches the page. */
+/** Drops all keys until the content script of a new page can decide which ones are the agent's. */
 const HOLD_KEYS = `{
   const hold = (event) => {
     event.preventDefault();
@@ -56,7 +62,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
     if (tabId === undefined) return;
     tell('debugger.event', { tabId, method, params });
-    // Chrome shows a page's dialog in front of all other windows. The page has the keyboard after it.
+    // Chrome shows a page's dialog in front of all windows. After it, the page has the keyboard.
     if (method === 'Page.javascriptDialogOpening') void expectArrival(tabId);
   });
   chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
@@ -76,7 +82,8 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
 
   return Object.freeze<PageDriver>({
     async attach({ tabId }) {
-      // One of before this worker slept would be in the way. Nobody else's can be taken off like this.
+      // A debugger from before this worker was suspended would be in the way. Those of other
+      // extensions are not affected.
       await detach({ tabId }).catch(() => {});
       await wake(tabId);
       await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
@@ -89,7 +96,8 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
         try {
           assertSiteAllowed(held, url, method, params);
         } catch (error) {
-          // What is forbidden there says nothing of where the tab is going.
+          // The rules for the current page say nothing about the page that the tab is about to
+          // open.
           throw pendingUrl === undefined ? error : new Refusal('page-leaving', LEAVING);
         }
       }
@@ -104,7 +112,8 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
       }
       if (params.type === 'mousePressed') {
         withPersonsFocus.delete(tabId);
-        // A click into the tab that a window shows gives the window the keyboard, also from another program.
+        // A click into the active tab of a window gives that window the keyboard, even if another
+        // program has it.
         if ((await tabPosition(tabId)) === 'shown') {
           holdKeysInNewDocuments(tabId).catch(() => {});
           await expectArrival(tabId);
@@ -115,7 +124,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
       try {
         return await chrome.debugger.sendCommand({ tabId }, method, params);
       } catch (error) {
-        // The page's own words come wrapped in JSON.
+        // Chrome wraps the error messages of pages in JSON.
         const message = parseJsonObject(describeError(error))?.message;
         throw message === undefined ? error : new Error(String(message));
       } finally {
@@ -123,7 +132,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
       }
     },
     async detachAll() {
-      // Also from those of a worker that has crashed.
+      // Includes tabs that a crashed worker has left attached.
       for (const { tabId } of await chrome.debugger.getTargets()) {
         if (tabId !== undefined) detach({ tabId }).catch(() => {});
       }
@@ -133,7 +142,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
   });
 }
 
-/** Chrome puts tabs to sleep that nobody looks at, and after its start. Such a page answers nothing. */
+/** Loads a tab that Chrome has discarded. Until then, its page does not respond. */
 async function wake(tabId: number): Promise<void> {
   const { status, windowId } = await chrome.tabs.get(tabId);
   if (status !== 'unloaded') return;
@@ -149,14 +158,17 @@ async function wake(tabId: number): Promise<void> {
     setTimeout(finish, WAKE_MS);
   });
   await chrome.tabs.reload(tabId);
-  // It has no size, and takes no clicks, before it has been in front: a moment is enough.
+  // A page that was never visible has no size, and takes no clicks. A moment is enough.
   const [front] = await chrome.tabs.query({ active: true, windowId });
   await chrome.tabs.update(tabId, { active: true });
   if (front?.id !== undefined) await chrome.tabs.update(front.id, { active: true });
   await loaded;
 }
 
-/** While the agent is there, its pages print nothing and open no windows. Their person's do. */
+/**
+ * Gives the user's page its own `print` and `open` back, which were replaced while the agent worked
+ * there.
+ */
 function giveBack(tabId: number): void {
   const func = () => {
     window.print = Object(print).own ?? print;
@@ -167,7 +179,7 @@ function giveBack(tabId: number): void {
   chrome.scripting.executeScript(script).catch(() => {});
 }
 
-/** The click may lead to another page, which lacks the extension's own script for a moment. */
+/** The click may lead to another page, which lacks the content script for a moment. */
 async function holdKeysInNewDocuments(tabId: number): Promise<void> {
   const script = { source: HOLD_KEYS, worldName: 'orvane' };
   const added = await chrome.debugger.sendCommand(
@@ -187,12 +199,13 @@ function isTyping(method: string, { type }: Readonly<Record<string, unknown>>): 
 }
 
 /**
- * Returns what has the focus in the tab, and in each of its frames if it is in one. The app itself cannot see
- * into the frames of other sites. The pages let the agent's key pass, whatever they hold back of the user's.
+ * Returns the kind of the focused element in the tab, and in each of its frames if a frame has the
+ * focus. The app itself cannot look into frames of other sites. Also tells the content scripts
+ * which key the agent is about to press.
  */
 async function focusKinds(tabId: number, agentKey: unknown): Promise<readonly unknown[]> {
   const ask = async (allFrames: boolean) => {
-    // A frame may have been added just now, without the script.
+    // A new frame may lack the content script.
     const place = { target: { tabId, allFrames }, injectImmediately: true };
     await chrome.scripting.executeScript({ ...place, files: [CONTENT_SCRIPT] });
     const func = (key: string) => globalThis.orvaneInPage?.(key);
@@ -201,10 +214,10 @@ async function focusKinds(tabId: number, agentKey: unknown): Promise<readonly un
       ({ result }) => result,
     );
   };
-  // Some pages let nobody in.
+  // Chrome allows no scripts in some pages.
   const focused: readonly unknown[] = await ask(false).catch(() => []);
   if (!focused.includes('frame')) return focused;
-  // One frame that hangs keeps back the answers of all.
+  // A single frame that hangs delays the results of all others.
   const exceeded = () => new Refusal('frame-silent', FRAME_SILENT);
   return withTimeout({ milliseconds: FRAMES_MS, exceeded }, () => ask(true));
 }

@@ -12,7 +12,7 @@ import {
 } from './site-settings.ts';
 import { CONNECTION_STATUS_TEXTS, SETTINGS_TEXTS, TIER_TEXTS } from './texts.ts';
 
-// The settings that hold in this Chrome. What the person changes here holds at once.
+// The settings page of the extension. Changes apply immediately.
 
 const language = menuLocaleOf(navigator.language) ?? 'zh';
 const texts = textsIn(SETTINGS_TEXTS, language);
@@ -68,7 +68,7 @@ function show(settings: SiteSettings): void {
       ),
     ),
   );
-  // The keyboard stays where it was.
+  // Rebuilding the lists must not lose the focus.
   const controls = [...document.querySelectorAll<HTMLElement>('li [aria-label]')];
   controls.find(({ ariaLabel }) => ariaLabel === label)?.focus();
 }
@@ -103,7 +103,7 @@ function removal(name: string, update: (settings: SiteSettings) => SiteSettings)
     ariaLabel: title,
   });
   button.addEventListener('click', ({ detail: clicks }) => {
-    // By the second click of a double click, the next entry has come up to the mouse.
+    // At the second click of a double click, the next entry is below the mouse.
     if (clicks <= 1) void changeListed(update);
   });
   return button;
@@ -119,7 +119,7 @@ function without(settings: SiteSettings, pattern: string): SiteSettings {
   return { ...settings, rules: settings.rules.filter((rule) => rule.pattern !== pattern) };
 }
 
-/** Answers why it did not come to be. */
+/** Returns an error message if the change could not be saved. */
 async function change(
   update: (settings: SiteSettings) => SiteSettings,
 ): Promise<string | undefined> {
@@ -131,14 +131,14 @@ async function change(
   }
 }
 
-/** Of what is in the lists: they go back to what holds when it did not come to be. */
+/** Changes an entry of the lists. If that fails, the lists show the stored settings again. */
 async function changeListed(update: (settings: SiteSettings) => SiteSettings): Promise<void> {
   const problem = await change(update);
   say('site-problem', problem);
   if (problem !== undefined) show(await readSiteSettings());
 }
 
-/** `take` answers what is wrong with what the person has entered. */
+/** Handles the form's submission. `take` returns an error message for invalid input. */
 function form(
   id: string,
   problemId: string,

@@ -1,4 +1,4 @@
-/** Why the extension does not do what the app asks for. The app knows the codes. */
+/** An error with a code that the app knows. */
 export class Refusal extends Error {
   override readonly name = 'Refusal';
   readonly code: string;

@@ -17,19 +17,25 @@ interface TabNamed {
   readonly tabId: number;
 }
 
-/** The agent's tabs: a group of Chrome's for each conversation. */
+/** The agent's tabs. Each session has a tab group. */
 export interface SessionTabs {
   listAll(): Promise<object>;
   list(session: SessionNamed): Promise<object>;
   create(session: SessionNamed & { readonly color: TabGroupColor }): Promise<object>;
-  /** With `unlessInUse`, nothing happens while somebody uses the computer: they may be typing elsewhere. */
+  /**
+   * Brings the tab to the front. With `unlessInUse`, does nothing while somebody uses the computer,
+   * because they may be typing elsewhere.
+   */
   focus(tab: TabNamed & { readonly unlessInUse?: boolean }): Promise<void>;
-  /** Opens an address where Chrome lets no debugger in. Settles when the tab shows another page. */
+  /**
+   * Opens an address without the debugger, which Chrome refuses on some pages. Settles when the tab
+   * shows another page.
+   */
   navigate(tab: TabNamed & { readonly url: string }): Promise<void>;
   close(tab: TabNamed): Promise<void>;
-  /** The tabs stay, as the person's own. */
+  /** Dissolves the session's group. The tabs stay open for the user. */
   release(session: SessionNamed): Promise<void>;
-  /** Puts a tab that the person has dragged into the group out of it again. */
+  /** Removes a tab that the user has dragged into the group. */
   refuse(tab: TabNamed): Promise<void>;
 }
 
@@ -40,20 +46,20 @@ export interface SessionTabsOptions {
   readonly expectArrival: (tabId: number) => Promise<void>;
 }
 
-/** Outlasts the worker, which Chrome ends when the app has gone, and not Chrome itself. */
+/** Stored until Chrome quits, because Chrome suspends the worker when the app has disconnected. */
 interface Memory {
-  /** Chrome's group of each conversation. */
+  /** The id of each session's tab group. */
   readonly groups: Readonly<Record<string, number>>;
-  /** Whose each tab is. */
+  /** The session of each tab. */
   readonly owners: Readonly<Record<string, string>>;
-  /** By the agent: only those may it close. */
+  /** Tabs that the agent has opened. It must not close others. */
   readonly opened: readonly number[];
 }
 
 const KEY = 'sessionTabs';
 const EMPTY: Memory = { groups: {}, owners: {}, opened: [] };
 const GROUP_TITLE = 'Orvane AI';
-/** Shorter than the app waits for a response. */
+/** Shorter than the app's timeout for a request. */
 const NAVIGATION_TIMEOUT_MS = 10_000;
 /** The shortest time that Chrome accepts. */
 const IDLE_SECONDS = 15;
@@ -63,9 +69,12 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   const groups = new Map<string, number>();
   const owners = new Map<number, string>();
   const opened = new Set<number>();
-  /** Also what Chrome tells of: else a tab would be seen in a group that is not known yet. */
+  /**
+   * Runs requests and Chrome's events one after the other. Otherwise, a tab could appear in a group
+   * that is not known yet.
+   */
   const inTurn = createQueue();
-  /** The tab that the person sees in each window. */
+  /** The active tab of each window. */
   const front = new Map<number, number>();
 
   void inTurn(async () => {
@@ -80,7 +89,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     for (const tab of await chrome.tabs.query({ active: true })) front.set(tab.windowId, idOf(tab));
   });
 
-  /** A change, after all others. */
+  /** Runs a change after all earlier ones, and stores the result. */
   function change<Result>(work: () => Promise<Result>): Promise<Result> {
     return inTurn(async () => {
       try {
@@ -102,7 +111,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     return { tabId: idOf(tab), url, title, active, ...(blocked && { blocked }) };
   }
 
-  /** Nothing when the person has dissolved it, or closed its last tab. */
+  /** Returns undefined if the user has dissolved the group, or closed its last tab. */
   async function groupOf(sessionId: string): Promise<chrome.tabGroups.TabGroup | undefined> {
     const groupId = groups.get(sessionId);
     return groupId === undefined ? undefined : chrome.tabGroups.get(groupId).catch(() => undefined);
@@ -139,7 +148,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   chrome.tabs.onUpdated.addListener((tabId, changed) => {
     if (changed.groupId === undefined) return;
     void change(async () => {
-      // A group that moves to another window leaves its tabs for a moment.
+      // While a group moves to another window, its tabs are briefly outside.
       const { groupId, url = '' } = await chrome.tabs.get(tabId);
       regrouped(tabId, groupId, url);
     }).catch(() => {});
@@ -148,7 +157,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     tell('tabs.removed', { tabId });
     void change(async () => leave(tabId));
   });
-  // One that Chrome has put to sleep goes on under another id.
+  // Chrome gives a discarded tab a new id.
   chrome.tabs.onReplaced.addListener((tabId, before) => {
     void change(async () => {
       const owner = owners.get(before);
@@ -163,11 +172,12 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     void change(async () => {
       const tabId = idOf(created);
       const { groupId, windowId, active, url = '' } = await chrome.tabs.get(tabId);
-      // One that a page of the group opens is in it from the start.
+      // A tab that was opened by a page of the group belongs to the group from the start.
       regrouped(tabId, groupId, url);
       if (!isAgentAtWork || !owners.has(tabId)) return;
       opened.add(tabId);
-      // Chrome has put it before the person's own, unless they have turned to another one meanwhile.
+      // Chrome has activated the new tab. Go back to the user's own, unless they have switched to
+      // another one meanwhile.
       const before = front.get(windowId);
       if (!active || before === undefined || owners.has(before)) return;
       await chrome.tabs.update(before, { active: true });
@@ -220,7 +230,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       await change(async () => {
         if (!opened.has(tabId)) throw new Refusal('user-tab');
       });
-      // The page may ask the person first, and nobody else waits for their answer.
+      // The page may ask the user whether to leave it. Other requests must not wait for that.
       await chrome.tabs.remove(tabId);
     },
     release: ({ sessionId }) =>
@@ -238,7 +248,10 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   });
 }
 
-/** Settles when the tab shows another page, or after a timeout: an address may lead to a file. */
+/**
+ * Settles when the tab shows another page, or after a timeout, because the address may be a
+ * download.
+ */
 function nextPage(tabId: number): Promise<void> {
   const { promise, resolve } = Promise.withResolvers<void>();
   const { onCommitted } = chrome.webNavigation;
@@ -256,13 +269,13 @@ async function ungroup([first, ...rest]: readonly number[]): Promise<void> {
   if (first !== undefined) await chrome.tabs.ungroup([first, ...rest]);
 }
 
-/** Chrome's own new-tab page would let no debugger in. */
+/** Opens a blank tab in the background. Chrome's own new-tab page would refuse the debugger. */
 async function openBehind(wanted: number | undefined): Promise<Tab> {
   const url = 'about:blank';
   const last = chrome.windows.getLastFocused({ windowTypes: ['normal'] }).catch(() => undefined);
   const windowId = wanted ?? (await last)?.id;
   if (windowId !== undefined) return chrome.tabs.create({ windowId, url, active: false });
-  // On a Mac, Chrome runs on without a window.
+  // On a Mac, Chrome can run without a window.
   const created = await chrome.windows.create({ url, focused: false });
   const tab = created?.tabs?.[0];
   if (!tab) throw new Refusal('no-window');

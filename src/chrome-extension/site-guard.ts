@@ -3,7 +3,7 @@ import { decideSiteAccess } from '../page-automation/settings/site-access.ts';
 import { Refusal } from './refusal.ts';
 import type { SiteSettings } from './site-settings.ts';
 
-/** Neither reads the page nor changes it, or leaves it. */
+/** Commands that neither read nor change a page, or that leave it. */
 const ALWAYS_ALLOWED = new Set([
   'Emulation.setFocusEmulationEnabled',
   'Emulation.setScriptExecutionDisabled',
@@ -17,13 +17,19 @@ const ALWAYS_ALLOWED = new Set([
   'Page.setInterceptFileChooserDialog',
   'Page.stopScreencast',
 ]);
-/** Moving about only reads, and what was pressed before the page changed has to be let go. */
+/**
+ * Moving the mouse and scrolling count as reading. Pressed keys and buttons have to be released on
+ * any page.
+ */
 const HARMLESS_INPUT = new Set(['mouseMoved', 'mouseWheel', 'mouseReleased', 'keyUp']);
 
 export const isSiteBlocked = ({ rules }: SiteSettings, address: string): boolean =>
   rules.length > 0 && decideSiteAccess(rules, hostOf(address), 'read').kind === 'deny';
 
-/** Holds the person's rules also when the app would not: throws for what they forbid on that page. */
+/**
+ * Throws if the user's website rules forbid the command on this page, even if the app would allow
+ * it.
+ */
 export function assertSiteAllowed(
   settings: SiteSettings,
   address: string,

@@ -9,11 +9,11 @@ import { normalizeSitePattern, siteHostOf } from '../page-automation/settings/si
 import { parseSiteRule, SITE_TIERS, type SiteRule } from '../page-automation/settings/site-rule.ts';
 import { Refusal } from './refusal.ts';
 
-/** What holds in this Chrome: where the agent may be, and which names call for a person's word. */
+/** The website rules and high-risk words that apply in this Chrome. */
 export interface SiteSettings {
   readonly rules: readonly SiteRule[];
   readonly keywords: readonly string[];
-  /** What came of taking the app's own over, once. */
+  /** Defined when the app's own settings have been taken over. */
   readonly migration?: MigrationCounts | undefined;
 }
 
@@ -32,7 +32,7 @@ export async function readSiteSettings(): Promise<SiteSettings> {
   return parseSiteSettings(stored[KEY]);
 }
 
-/** One change after the other, also those of the settings page. */
+/** Changes the settings. Changes of the worker and the settings page run one after the other. */
 export async function changeSiteSettings(
   change: (settings: SiteSettings) => SiteSettings,
 ): Promise<SiteSettings> {
@@ -61,12 +61,14 @@ function parseSiteSettings(value: unknown): SiteSettings {
   };
 }
 
-/** As the app reads them. */
+/** Returns the settings in the app's format. */
 export function describeSiteSettings({ rules, keywords, migration }: SiteSettings) {
   return { settings: { version: VERSION, rules, keywords }, migrated: migration !== undefined };
 }
 
-/** Takes the app's own over, once. Of two rules for a site the stricter one holds. */
+/**
+ * Takes over the app's settings once. Of two rules for the same site, the stricter one remains.
+ */
 export async function migrateSiteSettings(sent: {
   readonly rules: unknown;
   readonly keywords: unknown;
@@ -95,7 +97,7 @@ export async function migrateSiteSettings(sent: {
 
 const strictness = ({ tier }: SiteRule) => -SITE_TIERS.indexOf(tier);
 
-/** Lets the agent act on a host that no rule speaks of yet. Answers the rule that holds there. */
+/** Allows the agent to act on a site that has no rule yet. Returns the rule that applies. */
 export async function trustSite({ host, sessionId }: { host: string; sessionId: string }) {
   const pattern = normalizeSitePattern(host);
   if (pattern === undefined) throw new Refusal('invalid-host');

@@ -12,30 +12,30 @@ import { tabPosition } from './tab-position.ts';
 
 type Port = chrome.runtime.Port;
 
-/** What the person sees of the agent in its tabs, and what they do about it. */
+/** Shows the user what the agent does in its tabs, and reports what the user does there. */
 export interface TabOverlays {
   sync(snapshot: ChromeDisplaySnapshot): void;
-  /** Answers once nothing lies over the page any more, or all is back. */
+  /** Hides the overlay for the agent's input, or shows it again. Settles when that is done. */
   hideForInput(request: { readonly tabId: number; readonly yielded: boolean }): Promise<void>;
   /**
-   * Call before the agent brings a tab to the front. Settles when its pages hold back what the user types for the
-   * window that they are in.
+   * Call before the agent brings a tab to the front. Settles when the tab's pages drop the keys
+   * that the user types for the previous window.
    */
   expectArrival(tabId: number): Promise<void>;
-  /** Tells the person why a tab that they have dragged to the agent is theirs again. */
+  /** Tells the user why a tab that they have dragged into a group was removed from it. */
   showRefusal(tabId: number, refusal: TabRefusal): void;
-  /** The app has gone. */
+  /** Call when the app has disconnected. */
   clear(): void;
 }
 
 const EXPLAINED_MS = 8000;
-/** A frame may hang, and the agent still acts on the page around it. */
+/** A frame may hang, but the agent can still use the page around it. */
 const HOLD_TIMEOUT_MS = 300;
 const POLL_MS = 50;
 
 export interface TabOverlaysOptions {
   readonly tell: AppConnection['tell'];
-  /** They have typed or clicked in the page itself. */
+  /** Called when the user types or clicks in the page itself. */
   readonly onUserInput: (tabId: number) => void;
 }
 
@@ -43,11 +43,13 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
   let snapshot: ChromeDisplaySnapshot | undefined;
   const yielded = new Set<number>();
   const refusals = new Map<number, TabRefusal>();
-  /** Of each document in the tab. */
+  /** The ports of all documents of a tab. */
   const documents = new Map<number, Set<Port>>();
-  /** Who waits for a view to be seen. */
+  /** Calls that wait until a document shows a state. */
   const waiting = new Set<{ readonly port: Port; readonly number: number; done(): void }>();
-  /** Tabs that the agent brings to the front, until the user has stopped typing for the window before. */
+  /**
+   * Tabs that the agent brings to the front, until the user stops typing for the previous window.
+   */
   const arrivals = new Map<number, { inFront: boolean; until: number }>();
   let lastNumber = 0;
 
@@ -60,16 +62,16 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     const { theme = 'light', locale = 'zh' } = snapshot ?? {};
     const refusal = refusals.get(tabId);
     const known = sessionOn(tabId);
-    // What the agent did elsewhere is nothing for this page's process.
+    // The page's process must not learn what the agent did elsewhere.
     const session = known && { ...known, steps: [] };
     lastNumber += 1;
     return { theme, locale, session, refusal, yielded: yielded.has(tabId), number: lastNumber };
   }
 
-  /** Settles when the document has taken the message over. */
+  /** Settles when the document has applied the state. */
   function send(tabId: number, port: Port, arrival?: OverlayState['arrival']): Promise<void> {
     const view = { ...viewOf(tabId), arrival };
-    // A frame shows nothing of the agent, and may be of another site.
+    // A frame shows no overlay, and may belong to another site.
     const bare = { ...view, session: undefined, refusal: undefined };
     return new Promise((done) => {
       waiting.add({ port, number: view.number, done });
@@ -84,7 +86,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     return undefined;
   }
 
-  /** Chrome does not always tell when a window gets the keyboard. */
+  /** Polls, because Chrome does not always report that a window has got the keyboard. */
   async function watchArrival(tabId: number): Promise<void> {
     const arrival = arrivals.get(tabId);
     while (arrival && arrival === arrivalAt(tabId)) {
@@ -105,7 +107,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     }
   }
 
-  /** Comes into the page only while there is something to show. Some pages let nobody in. */
+  /** Injects the content script. Chrome does not allow that in some pages. */
   function enter(tabId: number): void {
     const target = { tabId, allFrames: true };
     const script = { target, files: [CONTENT_SCRIPT], injectImmediately: true };
@@ -151,7 +153,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
       tell('user.input', { tabId, kind: input, view: state, agent, ownPress, shown: !agent });
       return;
     }
-    // The agent's own click looks like a person's, and a frame has nothing of ours to press.
+    // The agent's own click looks like the user's, and a frame has no overlay to click.
     if (agent || !draws(port)) return;
     if (message.kind === 'control') {
       tell('display.control', { sessionId, action: message.action });
@@ -176,7 +178,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     if (arrival?.inFront) void send(tabId, port, 'done');
   });
   chrome.webNavigation.onCommitted.addListener(({ tabId }) => {
-    // Frames come later than the page, and documents that have the script already keep it.
+    // Frames load later than the page. In documents that have the script already, it does nothing.
     if (isShown(tabId)) enter(tabId);
   });
   chrome.tabs.onRemoved.addListener((tabId) => void yielded.delete(tabId));
@@ -197,7 +199,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
       if (wanted) yielded.add(tabId);
       else yielded.delete(tabId);
       const told = portsOf(tabId).map((port) => ({ port, shown: send(tabId, port) }));
-      // Only the page itself draws something. A frame may hang.
+      // Only the page itself shows the overlay. A frame may hang.
       await told.find(({ port }) => draws(port))?.shown;
     },
     async expectArrival(tabId) {
@@ -221,5 +223,5 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
   });
 }
 
-/** Only the page itself does, not the frames in it. */
+/** Returns true for the page itself, which shows the overlay, and false for frames. */
 const draws = ({ sender }: Port): boolean => sender?.frameId === 0;

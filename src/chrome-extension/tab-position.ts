@@ -1,4 +1,7 @@
-/** Where a tab is for the user: with the keyboard, shown by a window that lacks it, or behind another tab. */
+/**
+ * Returns "in-front" if the tab has the keyboard, "shown" if it is the active tab of another
+ * window, else "behind".
+ */
 export async function tabPosition(tabId: number): Promise<'in-front' | 'shown' | 'behind'> {
   const { active, windowId } = await chrome.tabs.get(tabId);
   if (!active) return 'behind';

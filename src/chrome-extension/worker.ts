@@ -11,7 +11,8 @@ import {
 } from './site-settings.ts';
 import { createTabOverlays } from './tab-overlays.ts';
 
-// Chrome wakes this worker for the events that it has asked for at once, before anything is awaited.
+// The service worker. Listeners must be added before the first await, or Chrome does not wake the
+// worker for their events.
 
 let settings = readSiteSettings();
 onSiteSettings((changed) => {
@@ -60,7 +61,8 @@ const link = createAppConnection({
   },
 });
 
-// Finds an app that was started, or installed, while Chrome runs, and also wakes the worker for it.
+// Reconnects within half a minute to an app that was installed or started while Chrome is running.
+// Also wakes the worker.
 chrome.alarms.create('connect', { periodInMinutes: 0.5 });
 chrome.alarms.onAlarm.addListener(() => void link.connect());
 chrome.runtime.onStartup.addListener(() => void link.connect());

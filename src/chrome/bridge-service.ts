@@ -13,16 +13,19 @@ import { evaluateChromePolicy } from './setup/policy.ts';
 import { readChromePolicies } from './setup/read-policies.ts';
 
 export interface ChromeBridgeServiceOptions {
-  /** Whose way of registering programs with Chrome is followed. */
+  /** The operating system whose way to register native messaging hosts is used. */
   readonly system: SystemName;
   readonly environment: string;
   readonly userData: string;
   readonly homeDirectory: string;
   readonly userName: string;
   readonly deskVersion: string;
-  /** The folder of the extension that comes with the app. */
+  /** The extension's folder as the app ships it. */
   readonly shippedExtension: string;
-  /** The script that Chrome starts, what runs it, and the variable by which that does so. */
+  /**
+   * The script that Chrome starts, the program that runs it, and the variable that makes the
+   * program run a script.
+   */
   readonly hostScript: string;
   readonly runtimeExecutable: string;
   readonly runAsScriptSwitch: string;
@@ -32,17 +35,20 @@ export interface ChromeBridgeServiceOptions {
 
 export interface ChromeBridgeService {
   readonly bridge: ChromeBridge;
-  /** Never fails: what does not work is in the bridge's status. */
+  /** Never rejects. Problems appear in the bridge's status. */
   start(): Promise<void>;
   stop(): Promise<void>;
 }
 
 const HOST_NAME = 'zenu.orvane.desk';
-/** As Chrome knows our program: each environment has its own. */
+/** Returns the name under which Chrome knows the host. Each environment has its own. */
 const nativeHostName = (environment: string) =>
   environment === 'production' ? HOST_NAME : `${HOST_NAME}.${environment}`;
 
-/** Everything that leads from the person's Chrome to the app. */
+/**
+ * Creates the connection between the user's Chrome and the app: extension, native messaging host
+ * and channel.
+ */
 export function createChromeBridgeService(
   options: ChromeBridgeServiceOptions,
 ): ChromeBridgeService {
@@ -51,7 +57,7 @@ export function createChromeBridgeService(
   const extensionDirectory = join(userData, 'chrome-extension');
   const hostName = nativeHostName(environment);
   const uid = process.getuid?.();
-  // The channel is this computer's own, whatever system is presented.
+  // The channel depends on the real system, whatever system the app presents.
   const { platform } = process;
   const location = channelLocation({ platform, directory, userName, uid });
   const targets = { extensionIds: chromeExtensionIds, hostName };
@@ -98,7 +104,7 @@ export function createChromeBridgeService(
       });
       if (!opened) bridge.channelFailed();
       await attempt('could not check the Native Messaging host', async () => {
-        // The first time is the person's to choose.
+        // Only updates an installed host. The first installation is the user's decision.
         if ((await installation.check()) === 'stale') await installation.install();
       });
       await bridge.refresh();

@@ -33,22 +33,22 @@ export interface ChromeBrowserServiceOptions {
   readonly signedIn: () => boolean;
   readonly display: Omit<ChromeOperationsOptions, 'log'>;
   readonly look: ChromeLook;
-  /** The app's own services, which no page of the agent's may reach. */
+  /** The app's own services. The agent's pages must not reach them. */
   readonly protectedUrls: () => readonly string[];
   readonly log: AgentBrowserLog;
 }
 
-/** The agent in the person's own Chrome: its tools, while that is the browser they have chosen. */
+/** Serves the agent's tools for the user's Chrome while the user has chosen it. */
 export interface ChromeBrowserService {
   readonly operations: ChromeOperations;
   readonly confirmBroker: ChromeConfirmBroker;
   readonly executor: ChromeExecutor;
-  /** Absent unless the tools are served. */
+  /** Undefined unless the tools are served. */
   readonly info: BridgeInfo | undefined;
-  /** Whether the harness's browser plugin is there. It goes with the harness. */
+  /** Call when the harness's browser plugin starts or stops. */
   setPluginActive(active: boolean): void;
   lifecycle(event: AgentBrowserLifecycleEvent): void;
-  /** Rejects when the tools cannot be served. */
+  /** Rejects if the tools cannot be served. */
   start(): Promise<BridgeInfo>;
   stop(): Promise<void>;
 }
@@ -79,7 +79,10 @@ export function createChromeBrowserService(
     log(`a confirmation answer from Chrome was not taken; session=${sessionId} code=${taken.code}`);
   });
 
-  /** The harness says when its browser plugin is there. Without it nobody asks what the person chose. */
+  /**
+   * The harness reports its browser plugin. Without the plugin, the user's choice of browser does
+   * not matter.
+   */
   let pluginActive = false;
   let listed: boolean | undefined;
   const inOrder = createQueue();
@@ -99,7 +102,7 @@ export function createChromeBrowserService(
     }
   }
 
-  /** The harness sees the tools of Chrome only while they can be used. */
+  /** Offers the tools to the harness only while they can be used. */
   function sync(): Promise<void> {
     return inOrder(async () => {
       const chosen = await isChosen();

@@ -1,28 +1,28 @@
 import { isCount, isRecord, isText, nonEmptyText } from '../common/records.ts';
 import { isSessionId } from '../page-automation/index.ts';
 
-/** Under which the harness says for whom it calls a tool. */
+/** The key in a tool call's `_meta` under which the harness describes the caller. */
 export const CHROME_CALLER_META_KEY = 'zenu.orvane.desk/browser';
 
-/** For whom a tool is called. */
+/** The session for which the harness calls a tool. */
 export interface ChromeCaller {
-  /** One conversation with the agent: its tabs are a group of their own. */
+  /** Each session has a tab group of its own. */
   readonly sessionId: string;
   readonly title?: string;
-  /** A scheduled task, which nobody watches. */
+  /** True for a scheduled task, which nobody watches. */
   readonly automation: boolean;
-  /** A person's "stop" holds for one turn. */
+  /** A "Stop" of the user holds for one turn. */
   readonly turn?: number;
-  /** The only folder whose files may be uploaded. */
+  /** The only folder from which files can be uploaded. */
   readonly workspace?: string;
-  /** The person has said that nobody need ask them. */
+  /** The user has allowed the agent to act without asking. */
   readonly fullAccess?: true;
 }
 
 const MAX_TITLE = 200;
 const MAX_WORKSPACE = 4096;
 
-/** Nothing without a conversation. What else breaks its rule is left out. */
+/** Returns undefined without a valid session id. Other invalid members are left out. */
 export function parseChromeCaller(meta: unknown): ChromeCaller | undefined {
   const caller = isRecord(meta) ? meta[CHROME_CALLER_META_KEY] : undefined;
   if (!isRecord(caller)) return undefined;

@@ -15,7 +15,7 @@ export type ChromeOpenExtensionSettingsResult =
   | { readonly ok: true }
   | { readonly ok: false; readonly code: 'not-connected' | 'unsupported' | 'unavailable' };
 
-/** What the person can do about a conversation that waits for them. */
+/** What the user can do about a session that waits for them. */
 export const CHROME_PAUSE_ACTIONS = ['resume', 'stop', 'focus'] as const;
 
 export type ChromePauseControlResult =
@@ -33,7 +33,7 @@ const ask = <Arguments extends readonly unknown[], Answer>(
   count: ArgumentCount<Arguments>,
 ) => pageRequest<Arguments, Answer>(`ravk-desktop:${request}`, 'harness-page', count);
 
-/** To set the person's Chrome up. */
+/** Requests of the settings page, by which the user sets up Chrome. */
 export const chromeBridgeRequests = {
   status: ask<[], ChromeBridgeStatus>('chrome-bridge-status', 0),
   install: ask<[], ChromeBridgeInstallResult>('chrome-bridge-install', 0),
@@ -53,7 +53,7 @@ export const chromeBridgeChanged = pagePush<[status: ChromeBridgeStatus]>(
   'ravk-desktop:chrome-bridge-changed',
 );
 
-/** To answer the agent's questions, and let it go on. */
+/** Requests by which the user answers the agent's questions, and ends a pause. */
 export const chromeConfirmRequests = {
   state: ask<[], ChromeConfirmState>('chrome-confirm-state', 0),
   answer: ask<
@@ -66,5 +66,5 @@ export const chromeConfirmRequests = {
   >('chrome-confirm-control', 1),
 } as const;
 
-/** The page then asks again. */
+/** Tells the page to request the state again. */
 export const chromeConfirmChanged = pagePush('ravk-desktop:chrome-confirm-changed');

@@ -23,9 +23,9 @@ export interface ChromeConfirmQuestion {
   readonly host: string;
   readonly target: ConfirmationTarget;
   readonly reasons: readonly HighRiskReason[];
-  /** What the agent says will come of it. */
+  /** The consequences that the agent expects. */
   readonly impact?: string;
-  /** What will be typed, pressed, chosen or uploaded. */
+  /** The text, key, option or file names. */
   readonly input?: string;
   readonly answers: readonly ChromeConfirmAnswer[];
   readonly id?: string;
@@ -41,7 +41,7 @@ export interface ChromeConfirmRequest extends ChromeConfirmQuestion {
 export interface ChromeConfirmEnd {
   readonly id: string;
   readonly answer: ChromeConfirmAnswer | 'expired';
-  /** Where the answer came from. */
+  /** Whether the user answered in Chrome or in the app. */
   readonly via?: 'chrome' | 'desk';
 }
 
@@ -49,7 +49,7 @@ export interface ChromeConfirmOutcome extends Omit<ChromeConfirmEnd, 'id'> {
   readonly request: ChromeConfirmRequest;
 }
 
-/** How a question ended, for whoever looks a moment later. */
+/** The result of a question. Pages can still read it for a while. */
 export interface ChromeConfirmResult
   extends ChromeConfirmEnd,
     Pick<ChromeConfirmQuestion, 'kind' | 'sessionId' | 'action' | 'host' | 'target'> {

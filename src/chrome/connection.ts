@@ -4,7 +4,7 @@ export interface ChromeConnectionInfo {
   readonly chromeVersion: string;
   readonly extensionVersion: string;
   readonly profileId: string;
-  /** The one that we ship, or the one from Chrome's store. */
+  /** Whether the extension shipped with the app, or comes from the Chrome Web Store. */
   readonly copy: 'offline' | 'store';
 }
 
@@ -13,7 +13,7 @@ export interface ChromeEvent {
   readonly data: unknown;
 }
 
-/** The extension in the person's Chrome, as long as it is there. */
+/** One connection to the extension in the user's Chrome. */
 export interface ChromeConnection {
   readonly info: ChromeConnectionInfo;
   readonly closed: boolean;
@@ -28,10 +28,10 @@ export interface ChromeConnection {
   close(): void;
 }
 
-/** The extension has refused, or could not be asked. */
+/** The extension has refused a request, or could not be reached. */
 export class ChromeBridgeRequestError extends Error {
   override readonly name = 'ChromeBridgeRequestError';
-  /** "extension-disconnected", "aborted", "request-too-large", or the extension's own. */
+  /** "extension-disconnected", "aborted", "request-too-large", or a code of the extension. */
   readonly code: string;
 
   constructor(code: string, message = code) {
@@ -40,7 +40,7 @@ export class ChromeBridgeRequestError extends Error {
   }
 }
 
-/** Where everybody gets the connection. */
+/** Provides the current connection to the extension. */
 export interface ChromeConnections {
   current(): ChromeConnection | undefined;
   onConnection(listener: (connection: ChromeConnection) => void): Unsubscribe;

@@ -6,7 +6,7 @@ import type {
 
 export type ChromeSessionState = 'running' | 'idle' | 'paused' | 'awaiting-confirm';
 
-/** One call, in as many words as the bar has room for. */
+/** A tool call, as the user reads it in the bar. */
 export interface ChromeDisplayStep {
   readonly tool: string;
   readonly target?: string;
@@ -24,21 +24,21 @@ export interface ChromeRect {
   readonly height: number;
 }
 
-/** Where a call aims, in the page. */
+/** The element that a call works on. */
 export interface ChromeAim {
   readonly rect?: ChromeRect;
   readonly name?: string;
 }
 
-/** One call while it runs. */
+/** A running tool call. */
 export interface ChromeOperation {
-  /** Fires when the caller leaves, or the person stops. */
+  /** Aborts when the caller cancels or the user presses "Stop". */
   readonly signal: AbortSignal;
   readonly stopped: boolean;
   readonly stopError: Error;
-  /** From now on it works on that tab. */
+  /** Call when the tool continues in this tab. */
   focus(tabId: number): void;
-  /** Only the first one counts. */
+  /** Further calls do nothing. */
   end(outcome?: ChromeStepOutcome): void;
 }
 
@@ -48,7 +48,7 @@ export interface ChromeSessionDisplay {
   readonly state: ChromeSessionState;
   readonly tabId: number | null;
   readonly current?: ChromeDisplayStep & ChromeAim;
-  /** The oldest first. */
+  /** The oldest is first. */
   readonly steps: readonly (ChromeDisplayStep & {
     readonly name?: string;
     readonly outcome?: ChromeStepOutcome;
@@ -58,7 +58,7 @@ export interface ChromeSessionDisplay {
   readonly confirmResult?: ChromeConfirmEnd;
 }
 
-/** All that the extension draws. */
+/** Everything that the extension shows. */
 export interface ChromeDisplaySnapshot {
   readonly theme: 'light' | 'dark';
   readonly locale: 'zh' | 'en';
@@ -71,10 +71,10 @@ export interface ChromePause {
   readonly details?: string;
 }
 
-/** The buttons that the extension draws. */
+/** The buttons of the extension's bar. */
 export const CHROME_DISPLAY_ACTIONS = ['pause', 'resume', 'stop'] as const;
 
-/** What the extension tells of the person. */
+/** What the user does in Chrome, as the extension reports it. */
 export type ChromeDisplayEvent =
   | {
       readonly kind: 'control';
@@ -95,24 +95,24 @@ export type ChromeDisplayEvent =
     }
   | { readonly kind: 'reveal'; readonly sessionId: string };
 
-/** What the extension showed of a conversation when there was input. */
+/** The state that the extension showed when the input happened. */
 export const INPUT_VIEWS = ['running', 'awaiting-confirm', 'paused', 'idle', 'none'] as const;
 
 export interface ChromeInputHints {
   readonly view?: (typeof INPUT_VIEWS)[number];
-  /** The extension took it for the agent's. */
+  /** True if the extension takes the input for the agent's. */
   readonly agent?: boolean;
-  /** It was a press on what the extension itself has drawn. */
+  /** True for a click on the extension's own overlay. */
   readonly ownPress?: boolean;
   readonly shown?: boolean;
 }
 
-/** As the extension shows it, beside the element that it is about. */
+/** A question as the extension shows it, at the element that it is about. */
 export type ChromeShownConfirmation = Omit<ChromeConfirmRequest, 'sessionId' | 'tabId'> & {
   readonly rect?: ChromeRect;
 };
 
-/** A conversation that waits for the person, as the app shows it. */
+/** A paused session as the app shows it. */
 export interface ChromeDeskPause extends ChromePause {
   readonly sessionId: string;
   readonly tabId: number | null;

@@ -1,5 +1,6 @@
-// Started by Chrome for our extension: passes on what it and the app say to each other, once the two
-// ends of the app's channel have proved that they know the secret of this run.
+// The native messaging host: Chrome starts it for our extension. It passes messages between the
+// extension and the app, after both ends of the app's channel have proved that they know the secret
+// of this run.
 import { readFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { parseJson, parseJsonObject } from '../common/records.ts';
@@ -19,7 +20,7 @@ const challenge = createSecret();
 let proven = false;
 
 const app = connect(String(address));
-// The app has gone: Chrome tells the extension when this program has ended.
+// When the app has gone, this process ends. Chrome then reports the disconnection to the extension.
 app.on('error', () => process.exit(1)).on('close', () => process.exit(0));
 process.stdout.on('error', () => process.exit(0));
 app.write(encodeFrame(hostHello(challenge, callerOrigin)));
@@ -32,7 +33,7 @@ app.on('data', (piece) => {
   }
 });
 
-/** Without it the app has never been started, or has ended. */
+/** Returns the channel's address and secret. There is none while the app is not running. */
 function readToken(): Record<string, unknown> {
   try {
     return parseJsonObject(readFileSync(tokenFile, 'utf8')) ?? {};
@@ -46,7 +47,7 @@ function prove(message: unknown): void {
   const proof = channelProof(String(secret), 'host', String(Object(message).challenge));
   app.write(encodeFrame({ type: 'host-proof', proof }));
   proven = true;
-  // By whole frames, since this program has a word of its own to say between them.
+  // Forwards whole frames, because this process may have to add a message between them.
   const fromChrome = new FrameDecoder(CHROME_TO_NATIVE_LIMIT);
   process.stdin
     .on('end', () => app.end())

@@ -26,7 +26,7 @@ export function registerChromeBridgeIpcHandlers(
   { requests, push }: Page,
   options: {
     readonly bridge: ChromeBridge;
-    /** Answers an error text, empty on success. */
+    /** Resolves with an error message, which is empty on success. */
     readonly reveal: (path: string) => Promise<string>;
     readonly log: AgentBrowserLog;
   },
@@ -72,7 +72,7 @@ async function openExtensionSettings(
 
 export interface ChromePauses {
   readonly operations: Pick<ChromeOperations, 'paused' | 'resume' | 'stop' | 'onChange'>;
-  /** Whether the tab is now in front of the person. */
+  /** Resolves with true if the tab is in front now. */
   readonly bringForward: (sessionId: string, tabId: number) => Promise<boolean>;
 }
 
@@ -95,7 +95,7 @@ export function registerChromeConfirmIpcHandlers(
 
   broker.onChange(() => push(chromeConfirmChanged));
   let shown = JSON.stringify(operations.paused());
-  // Most of what changes there is only for Chrome to show.
+  // Most changes concern only what Chrome shows.
   operations.onChange(() => {
     const paused = JSON.stringify(operations.paused());
     if (paused === shown) return;

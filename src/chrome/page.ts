@@ -12,7 +12,7 @@ import type { ChromeBridgeStatus } from './link/status.ts';
 import { parseChromeBridgeStatus } from './read-bridge-status.ts';
 import { parseChromeConfirmState } from './read-confirm-state.ts';
 
-/** The page global `ravkDesktop.chromeBridge`. It never rejects, and neither does the one below. */
+/** The page global `ravkDesktop.chromeBridge`. Its methods never reject. */
 export function createChromeBridgeBridge(channel: PageChannel) {
   const changed = createSignal<[ChromeBridgeStatus]>((error) =>
     console.error('[Orvane AI] chrome bridge listener failed', error),
@@ -68,7 +68,7 @@ export function createChromeBridgeBridge(channel: PageChannel) {
   });
 }
 
-/** The page global `ravkDesktop.chromeConfirm`. */
+/** The page global `ravkDesktop.chromeConfirm`. Its methods never reject. */
 export function createChromeConfirmBridge(channel: PageChannel) {
   return Object.freeze({
     async state() {

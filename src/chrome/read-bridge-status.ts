@@ -10,7 +10,7 @@ import {
   parseChromeProfileInfo,
 } from './link/status.ts';
 
-/** What a page may show of it; nothing when it makes no sense. */
+/** Returns undefined for an invalid status. */
 export function parseChromeBridgeStatus(value: unknown): ChromeBridgeStatus | undefined {
   if (!isRecord(value)) return undefined;
   const { state, extensionId, extensionDirectory, problem, hostName } = value;
@@ -19,7 +19,7 @@ export function parseChromeBridgeStatus(value: unknown): ChromeBridgeStatus | un
   const designated = parseChromeProfileInfo(value.designated);
   const otherProfiles = parseSome(value.otherProfiles, parseChromeProfileInfo).slice(0, 8);
   const policy = parseSome(value.policy, parseFinding).slice(0, 16);
-  // A page opens the address, so it must be the store's own.
+  // The page opens this address, so it has to be one of the Chrome Web Store.
   const store =
     isExtensionId(storeExtensionId) &&
     storeUrl === chromeWebStoreUrl(storeExtensionId) &&

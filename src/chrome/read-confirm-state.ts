@@ -14,7 +14,7 @@ import {
 } from './confirmation.ts';
 import type { ChromeDeskPause } from './display.ts';
 
-/** As a page can rely on it: without the words it still knows what is asked. */
+/** The state of questions and pauses, as a page receives it. The texts may be missing. */
 export interface ShownConfirmState {
   readonly pending: readonly Shown<ChromeConfirmRequest, 'text'>[];
   readonly settled: readonly Shown<ChromeConfirmResult, 'title'>[];
@@ -24,10 +24,10 @@ export interface ShownConfirmState {
 type Shown<Item, Words extends keyof Item> = Omit<Item, Words> & Partial<Pick<Item, Words>>;
 
 const LONGEST_TEXT = 2000;
-/** In the agent's own words. */
+/** Limit for texts that the agent writes. */
 const LONGEST_REMARK = 300;
 
-/** What makes no sense is left out. */
+/** Leaves out invalid entries. */
 export function parseChromeConfirmState(
   value: unknown,
   isHandoffReason: (reason: unknown) => reason is string,
@@ -79,7 +79,7 @@ function parseResult(value: unknown): ShownConfirmState['settled'][number] | und
   };
 }
 
-/** Of a question and of how one has ended. */
+/** Reads what a question and its result have in common. */
 function parseCommon(value: unknown) {
   if (!isRecord(value) || !isRecord(value.target)) return undefined;
   const { kind, action, target } = value;

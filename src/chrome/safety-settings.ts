@@ -13,7 +13,7 @@ import {
 } from '../page-automation/index.ts';
 import type { ChromeConnection, ChromeConnections } from './connection.ts';
 
-/** What the person lets the agent do in Chrome, as they keep it in the extension. */
+/** The website rules and high-risk words that the user keeps in the extension. */
 export interface ExtensionSiteSettings {
   readonly rules: readonly SiteRule[];
   readonly keywords: readonly string[];
@@ -21,7 +21,7 @@ export interface ExtensionSiteSettings {
 
 interface ExtensionSafetySnapshot {
   readonly settings: ExtensionSiteSettings;
-  /** Whether the app's own rules have been taken over. */
+  /** True if the extension has taken over the app's own rules. */
   readonly migrated: boolean;
 }
 
@@ -41,22 +41,22 @@ export interface ExtensionSafetyOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** One connection's part of it. */
+/** What is known about the settings on one connection. */
 interface Shared {
-  /** The extension does not share its settings. */
+  /** True if the extension does not share its settings. */
   unsupported: boolean;
   snapshot: ExtensionSafetySnapshot | undefined;
   loading: Promise<void> | undefined;
   migrating: Promise<void> | undefined;
-  /** Waits for somebody to sign in, or for a better moment. */
+  /** True if the migration failed, or has to wait until somebody signs in. */
   held: boolean;
 }
 
 const REQUEST_MS = 5000;
 
 /**
- * In Chrome the rules and words count that the person keeps in the extension; the app's own where it has
- * none to tell. Whether anything is asked at all is the app's to say.
+ * In Chrome, the extension's rules and high-risk words apply, or the app's own if the extension has
+ * none. The app alone decides whether questions are asked at all.
  */
 export function createExtensionSafetySettings(
   options: ExtensionSafetyOptions,
@@ -92,7 +92,7 @@ export function createExtensionSafetySettings(
       const snapshot = parseSnapshot(await ask(connection, 'settings.get', {}));
       if (!snapshot)
         throw new Error('the extension answered the settings read with something else');
-      // A change that was told meanwhile is newer.
+      // A change that arrived meanwhile is newer.
       shared.snapshot ??= snapshot;
       const { settings, migrated } = snapshot;
       log(
@@ -135,7 +135,7 @@ export function createExtensionSafetySettings(
     }
   }
 
-  /** Everybody who asks meanwhile waits for the same. */
+  /** All callers wait for the same migration. */
   function migrateOnce(
     connection: ChromeConnection,
     shared: Shared,
@@ -150,7 +150,7 @@ export function createExtensionSafetySettings(
     return shared.migrating;
   }
 
-  /** Nothing where the app's own settings hold. */
+  /** Returns undefined if the app's own settings apply. */
   async function inEffect(
     connection = connections.current(),
   ): Promise<{ connection: ChromeConnection; settings: ExtensionSiteSettings } | undefined> {
@@ -219,7 +219,7 @@ function parseSnapshot(value: unknown): ExtensionSafetySnapshot | undefined {
   const { rules, keywords } = value.settings;
   const readable = Array.isArray(rules) ? rules.map(parseSiteRule) : [];
   const byPattern = new Map<string, SiteRule>();
-  // Of two for the same sites the first one counts.
+  // The first of two rules for the same pattern applies.
   for (const rule of readable) {
     if (rule && !byPattern.has(rule.pattern)) byPattern.set(rule.pattern, rule);
   }

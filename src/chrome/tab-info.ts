@@ -5,9 +5,9 @@ export interface ChromeTabInfo {
   readonly tabId: number;
   readonly url: string;
   readonly title: string;
-  /** The one in front of its window. */
+  /** True if the tab is the active one of its window. */
   readonly active?: boolean;
-  /** The person has blocked its site. */
+  /** True if the user has blocked its site. */
   readonly blocked?: true;
 }
 
@@ -23,14 +23,17 @@ export function parseChromeTabInfo(value: unknown): ChromeTabInfo | undefined {
   };
 }
 
-/** Removes what a link says about the text to highlight. A page's own address never has it. */
+/**
+ * Removes the text fragment, which tells the browser what to highlight. The page's own address
+ * never contains it.
+ */
 function withoutTextFragment(address: string): string {
   const [page = '', fragment = ''] = address.split(/#(.*)/s);
   const [name = '', ...directives] = fragment.split(':~:');
   return directives.length === 0 ? address : page + (name && `#${name}`);
 }
 
-/** Those that can be read, in their order. */
+/** Leaves out invalid tabs. */
 export function parseChromeTabList(value: unknown): readonly ChromeTabInfo[] {
   return isRecord(value) ? parseSome(value.tabs, parseChromeTabInfo) : [];
 }

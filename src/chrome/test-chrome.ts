@@ -18,7 +18,7 @@ import { createNativeHostInstaller } from './setup/native-host-installer.ts';
 const BUILD = join(dirname(dirname(import.meta.dirname)), 'build');
 const HOST_NAME = 'zenu.orvane.desk.test';
 
-/** A person's Chrome with the extension that ships, and the app's end of it, set up as they do it. */
+/** Starts Chrome with the shipped extension, and the app's side of the connection. */
 export async function openTestChrome(t: TestContext, otherExtensions: readonly string[] = []) {
   await build();
   const folder = folderWith(t);
@@ -97,7 +97,7 @@ export function extensionIdOf(keyOrFolder: Buffer): string {
   return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
 }
 
-/** Works in a tab without all that stands between the agent and Chrome. */
+/** Sends commands to a tab directly, without the agent's tools. */
 export function openDebugger(link: ChromeConnection, tabId: number) {
   const send = (method: string, params: object = {}) =>
     link.request('debugger.send', { tabId, method, params });

@@ -3,16 +3,16 @@ import { ChromeBridgeRequestError, type ChromeConnection, type ChromeEvent } fro
 
 type Parameters = Readonly<Record<string, unknown>>;
 
-/** What the extension would do with a request. May throw a `ChromeBridgeRequestError`. */
+/** Responses of the extension, by method. May throw a `ChromeBridgeRequestError`. */
 export type RequestAnswers = Readonly<Record<string, (parameters: Parameters) => unknown>>;
 
 export interface TestConnection extends ChromeConnection {
-  /** "method" of every request, and for a page's command "method command". */
+  /** All requests, as "method", or "method command" for a page command. */
   readonly requests: readonly string[];
   emit(name: string, data: unknown): void;
 }
 
-/** A connection behind which a few answers stand for the extension and Chrome. */
+/** Creates a connection that responds without an extension and Chrome. */
 export function createTestConnection(answers: RequestAnswers): TestConnection {
   const events = createSignal<[ChromeEvent]>(failed);
   const ended = createSignal<[]>(failed);

@@ -6,7 +6,7 @@ import {
 } from '../page-automation/index.ts';
 import { type ChromeBrowserServiceOptions, createChromeBrowserService } from './browser-service.ts';
 
-/** The service of somebody who has chosen Chrome and settled nothing yet. */
+/** Creates the service for a user who has chosen Chrome and changed no settings. */
 export function createTestService(
   options: Pick<ChromeBrowserServiceOptions, 'bridge'> & Partial<ChromeBrowserServiceOptions>,
 ) {

@@ -1,6 +1,6 @@
 import { AgentBrowserError } from '../page-automation/index.ts';
 
-/** Why a tool did nothing, or not all, in words for the model. */
+/** An error of a tool, worded for the agent. */
 export class ChromeToolError extends Error {
   override readonly name: string = 'ChromeToolError';
   readonly code: string;
@@ -11,7 +11,7 @@ export class ChromeToolError extends Error {
   }
 }
 
-/** The code of a failure whose words are for the model, be it of Chrome or of any browser. */
+/** Returns the code of an error that is worded for the agent. */
 export function toolErrorCode(error: unknown): string | undefined {
   const isForModel = error instanceof ChromeToolError || error instanceof AgentBrowserError;
   return isForModel ? error.code : undefined;

@@ -24,7 +24,10 @@ import type {
   ExtensionCopy,
 } from './status.ts';
 
-/** Whether Chrome finds our program: "stale" is there, but as an older version has left it. */
+/**
+ * The state of the program by which Chrome reaches the app. "stale" was installed by an older
+ * version.
+ */
 export type NativeHostCheck = 'installed' | 'missing' | 'stale' | 'unsupported';
 
 export interface NativeHostInstaller {
@@ -45,18 +48,23 @@ export interface ChromeBridgeOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** The app's one connection to the person's Chrome, and how it stands with it. */
+/**
+ * Accepts the extension in the user's Chrome, one at a time, and reports the state of the
+ * connection.
+ */
 export interface ChromeBridge extends ChromeConnections {
-  /** Of a program that has proved itself. */
+  /** Call with the link of a native messaging host that has proved that it knows the secret. */
   acceptHost(link: HostLink): void;
-  /** Remembers which profile is served. */
+  /** Loads the Chrome profile that the user has designated. */
   restore(): Promise<void>;
   switchProfile(profileId: unknown): ChromeBridgeSwitchResult;
   renameProfile(profileId: unknown, name: unknown): ChromeBridgeSwitchResult;
-  /** No program can reach the app in this run. */
+  /**
+   * Call when the local channel could not be opened, so that no host can reach the app in this run.
+   */
   channelFailed(): void;
   status(): ChromeBridgeStatus;
-  /** Looks at the computer anew. */
+  /** Reads the registration and the policies from the computer again. */
   refresh(): Promise<ChromeBridgeStatus>;
   install(): Promise<ChromeBridgeInstallResult>;
   onStatusChange(listener: (status: ChromeBridgeStatus) => void): Unsubscribe;
@@ -64,7 +72,7 @@ export interface ChromeBridge extends ChromeConnections {
 }
 
 const HELLO_MS = 10_000;
-/** Two copies that have both been there within this time are both switched on. */
+/** Two copies of the extension are both enabled if they have connected within this time. */
 const BOTH_COPIES_MS = 120_000;
 
 export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
@@ -82,7 +90,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
   let policy: readonly ChromePolicyFinding[] = [];
   let channelUnavailable = false;
   let outdated = false;
-  /** Another profile was sent away since the last connection. */
+  /** True if another profile was refused since the last connection. */
   let refusedProfile = false;
   let announced = '';
 
@@ -163,7 +171,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
     announce();
   }
 
-  /** Who the extension is, or why it may not serve. */
+  /** Returns the facts of the connection, or the reason to reject the extension. */
   function judge(
     message: unknown,
     origin: string | undefined,
@@ -185,7 +193,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       outdated = true;
       return { reason: 'protocol-mismatch' };
     }
-    // The store brings its own copy up to date.
+    // Chrome updates the store's copy itself.
     if (copy === 'offline' && extensionVersion !== CHROME_EXTENSION_VERSION) {
       log(`extension ${extensionVersion}, Desk ships ${CHROME_EXTENSION_VERSION}`);
       outdated = true;

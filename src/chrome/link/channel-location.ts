@@ -3,17 +3,17 @@ import { chmod, lstat, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Of } from '../../common/sha256.ts';
 
-/** Where the program that Chrome starts finds the app. */
+/** Where the native messaging host finds the app. */
 export interface ChannelLocation {
-  /** Of a socket, or of a named pipe on Windows. */
+  /** The path of a socket, or of a named pipe on Windows. */
   readonly address: string;
-  /** With sockets only. */
+  /** The folder of the socket. Undefined on Windows. */
   readonly socketDirectory?: string;
-  /** Holds the address, and the secret of this run. */
+  /** The file with the address, and with the secret of this run. */
   readonly tokenFile: string;
 }
 
-/** Systems take no longer path for a socket. */
+/** Operating systems limit the path of a socket to about this length. */
 const LONGEST_SOCKET_PATH = 100;
 
 export function channelLocation(options: {
@@ -39,7 +39,7 @@ export function channelLocation(options: {
   return { address: join(shared, `${hash}.sock`), socketDirectory: shared, tokenFile };
 }
 
-/** Nobody else may reach what is in it, or put something in its place. */
+/** Creates a folder that only this user can access, or rejects if somebody else owns it. */
 export async function preparePrivateDirectory(
   directory: string,
   uid: number | undefined,

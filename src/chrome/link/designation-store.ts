@@ -7,14 +7,14 @@ import { parseJson } from '../../common/records.ts';
 import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { type ChromeProfileInfo, parseChromeProfileInfo } from './status.ts';
 
-/** Which of the person's Chrome profiles is served. */
+/** Stores which of the user's Chrome profiles the app accepts. */
 export interface DesignationStore {
   load(): Promise<ChromeProfileInfo | undefined>;
   save(profile: ChromeProfileInfo): Promise<void>;
 }
 
 export function createDesignationStore(path: string, log: AgentBrowserLog): DesignationStore {
-  // The newest is saved last.
+  // Saves one after the other, so that the latest profile remains.
   const inTurn = createQueue();
 
   function save(profile: ChromeProfileInfo): Promise<void> {
@@ -29,7 +29,7 @@ export function createDesignationStore(path: string, log: AgentBrowserLog): Desi
       const text = await readFile(path, 'utf8').catch(() => '');
       const record = parseJson(text)?.value;
       const profile = parseChromeProfileInfo(record);
-      // Earlier versions kept the name of the person's account there.
+      // Older versions stored the name of the user's Google account there.
       if (profile && 'profileLabel' in Object(record)) {
         await save(profile).catch((error) =>
           log(

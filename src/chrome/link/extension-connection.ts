@@ -11,7 +11,7 @@ import { NATIVE_TO_CHROME_LIMIT } from './frames.ts';
 import type { HostLink } from './host-link.ts';
 import { parseExtensionMessage } from './messages.ts';
 
-/** Requests and events over a link whose extension has said who it is. */
+/** Creates the requests and events of a link whose extension was accepted. */
 export function createExtensionConnection(
   link: HostLink,
   info: ChromeConnectionInfo,

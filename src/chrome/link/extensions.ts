@@ -1,15 +1,15 @@
 import { isText } from '../../common/records.ts';
 import type { ExtensionCopy } from './status.ts';
 
-/** The copies of our extension that may speak to the app. */
+/** The ids of the extension's copies that may connect to the app. */
 export interface ChromeExtensionIds {
-  /** Of the folder that comes with the app. */
+  /** The id of the copy that ships with the app. */
   readonly offline: string;
-  /** Of the one in Chrome's store, once there is one. */
+  /** The id of the copy in the Chrome Web Store. Undefined until that is published. */
   readonly store?: string;
 }
 
-/** Follows from the key in the extension's manifest. */
+/** Chrome derives this id from the key in the extension's manifest. */
 const OFFLINE_ID = 'mheijhkhkkeahllnbgpdmaimnpafgkfd';
 const STORE_ID: string = 'PENDING-CHROME-WEB-STORE-ID';
 
@@ -26,7 +26,10 @@ export const chromeWebStoreUrl = (id: string) => `https://chromewebstore.google.
 
 export const originOfExtension = (id: string) => `chrome-extension://${id}/`;
 
-/** Nothing for a stranger's. A program that does not say who has started it was started by the offline copy. */
+/**
+ * Returns undefined for a foreign extension. Without an origin, it was the offline copy that
+ * started the host.
+ */
 export function findExtensionCopy(
   origin: string | undefined,
   ids: ChromeExtensionIds,

@@ -1,6 +1,6 @@
-/** The longest message that Chrome sends. */
+/** Chrome's limit for a message to a native messaging host. */
 export const CHROME_TO_NATIVE_LIMIT = 64 * 1024 * 1024;
-/** The longest that it takes: a longer one would end the connection. */
+/** Chrome's limit for a message from a host. A longer one would end the connection. */
 export const NATIVE_TO_CHROME_LIMIT = 1024 * 1024;
 const HEADER_BYTES = 4;
 
@@ -16,7 +16,7 @@ export class FrameTooLargeError extends Error {
   }
 }
 
-/** One value as Chrome writes it to a program: its length, and then its JSON. */
+/** Encodes a value in Chrome's native messaging format: the length, followed by JSON. */
 export const encodeFrame = (value: unknown): Buffer =>
   addFrameHeader(Buffer.from(JSON.stringify(value)));
 
@@ -26,19 +26,19 @@ export function addFrameHeader(body: Buffer): Buffer {
   return Buffer.concat([header, body]);
 }
 
-/** Finds the frames in what arrives, however it is cut. */
+/** Splits a stream of bytes into frames. */
 export class FrameDecoder {
   readonly #limit: number;
   #pieces: Buffer[] = [];
   #held = 0;
-  /** Of the frame that is coming; undefined until its header is there. */
+  /** The length of the next frame. Undefined until its header has arrived. */
   #wanted: number | undefined;
 
   constructor(limit: number) {
     this.#limit = limit;
   }
 
-  /** Answers the bodies of all frames that are whole now. */
+  /** Returns the bodies of all frames that are complete now. */
   push(piece: Buffer): readonly Buffer[] {
     this.#pieces.push(piece);
     this.#held += piece.length;
@@ -56,7 +56,10 @@ export class FrameDecoder {
     }
   }
 
-  /** Joins the pieces only once a frame is whole: each byte is copied once or twice, however many come. */
+  /**
+   * Joins the pieces only when a frame is complete, so that each byte is copied once or twice at
+   * most.
+   */
   #take(size: number): Buffer {
     const all = this.#pieces.length === 1 ? this.#pieces[0] : undefined;
     const held = all ?? Buffer.concat(this.#pieces, this.#held);

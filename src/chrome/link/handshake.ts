@@ -2,19 +2,19 @@ import { createHmac, randomBytes } from 'node:crypto';
 import { matchesSecret } from '../../common/loopback-server.ts';
 import { isRecord, isText } from '../../common/records.ts';
 
-// What the app and the program that Chrome starts say to each other before anything else. Each proves
-// that it knows the secret, by the other's challenge.
+// Handshake between the app and the native messaging host. Both prove that they know the secret, by
+// signing the other's challenge.
 
 const HOST_PROTOCOL = 2;
 const CHALLENGE = /^[0-9a-f]{64}$/;
 const EXTENSION_ORIGIN = /^chrome-extension:\/\/[a-p]{32}\/$/;
 
-/** As 64 digits. */
+/** Returns 64 random hexadecimal digits. */
 export const createSecret = (): string => randomBytes(32).toString('hex');
 
 export interface HostHello {
   readonly challenge: string;
-  /** The extension that has started it. */
+  /** The origin of the extension that started the host. */
   readonly callerOrigin?: string;
 }
 
@@ -37,7 +37,9 @@ export function parseHostHello(value: unknown): HostHello | undefined {
 
 type Side = 'desk' | 'host';
 
-/** With the side in it, so that nobody can send a proof back as their own. */
+/**
+ * Signs a challenge. The text contains the side, so that nobody can send a proof back as their own.
+ */
 export function channelProof(secret: string, side: Side, challenge: string): string {
   const text = `orvane chrome channel\n${side}\n${challenge}`;
   return createHmac('sha256', secret).update(text).digest('hex');

@@ -4,20 +4,23 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { AgentBrowserLog } from '../../page-automation/index.ts';
 import { encodeFrame } from './frames.ts';
 
-/** The way to one extension, through a program that has proved itself. */
+/**
+ * The link to one extension, through a native messaging host that has proved that it knows the
+ * secret.
+ */
 export interface HostLink {
-  /** Nothing once it is closed. */
+  /** Does nothing after the link was closed. */
   send(value: unknown): void;
   onMessage(listener: (value: unknown) => void): Unsubscribe;
   onClose(listener: () => void): Unsubscribe;
-  /** What has been sent still arrives. */
+  /** Closes the link after everything that was sent has arrived. */
   close(): void;
   readonly closed: boolean;
-  /** The extension that has started the program. */
+  /** The origin of the extension that started the host. */
   readonly callerOrigin: string | undefined;
 }
 
-/** The link of a connection, and how what arrives is handed to its listeners. */
+/** Creates the link of a socket. Call `deliver` for each message that arrives. */
 export function linkFor(
   socket: Socket,
   callerOrigin: string | undefined,

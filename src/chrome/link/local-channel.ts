@@ -20,7 +20,10 @@ import { type HostLink, linkFor } from './host-link.ts';
 export interface LocalChannelOptions {
   readonly location: ChannelLocation;
   readonly uid: number | undefined;
-  /** Subscribes before it returns: messages may have come with the proof. */
+  /**
+   * Called for each host that has proved itself. It must subscribe before it returns, because
+   * messages may have arrived with the proof.
+   */
   readonly onHost: (link: HostLink) => void;
   readonly log: AgentBrowserLog;
 }
@@ -32,7 +35,7 @@ export interface LocalChannel {
 
 const HANDSHAKE_MS = 5000;
 
-/** The one door by which programs that Chrome starts reach the app. */
+/** Opens the socket or named pipe on which native messaging hosts reach the app. */
 export async function startLocalChannel(options: LocalChannelOptions): Promise<LocalChannel> {
   const { location, uid, log } = options;
   const { address, socketDirectory, tokenFile } = location;
@@ -85,7 +88,7 @@ async function listen(server: Server, address: string): Promise<void> {
   await once(server, 'listening');
 }
 
-/** Hands the connection on once its other end has proved that it knows the secret. */
+/** Passes the connection on when the host has proved that it knows the secret. */
 function authenticateHost(
   socket: Socket,
   secret: string,
@@ -94,7 +97,7 @@ function authenticateHost(
   const decoder = new FrameDecoder(CHROME_TO_NATIVE_LIMIT);
   const challenge = createSecret();
   let hello: HostHello | undefined;
-  /** Once the other end has proved itself. */
+  /** Defined when the host has proved itself. */
   let deliver: ((value: unknown) => void) | undefined;
 
   function refuse(why: string, errorClass?: string): void {

@@ -2,15 +2,15 @@ import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { type ExtensionCopy, isProfileId } from './status.ts';
 
 export const CHROME_BRIDGE_PROTOCOL = 2;
-/** Of the copy that comes with the app. */
+/** The version of the copy that ships with the app. */
 export const CHROME_EXTENSION_VERSION = '1.0.0';
 
-/** What an extension says first. */
+/** The first message of an extension. */
 export interface ExtensionHello {
   readonly protocol: number;
   readonly extensionVersion: string;
   readonly chromeVersion: string;
-  /** The same for each start of a profile. */
+  /** Stays the same for each Chrome profile. */
   readonly profileId: string;
 }
 
@@ -27,10 +27,10 @@ export function parseExtensionHello(value: unknown): ExtensionHello | undefined 
   return { protocol: Number(protocol), extensionVersion, chromeVersion, profileId };
 }
 
-/** Why an extension is sent away. */
+/** Why the app rejects an extension. */
 export interface ExtensionRejection {
   readonly reason: 'bad-hello' | 'protocol-mismatch' | 'extension-outdated' | 'busy';
-  /** With "busy": the profile in use has the other copy. */
+  /** For "busy": the designated profile uses the other copy of the extension. */
   readonly otherCopy?: ExtensionCopy;
 }
 
@@ -52,7 +52,7 @@ export type ExtensionMessage =
   | { readonly type: 'result'; readonly id: number; readonly result: unknown }
   | { readonly type: 'error'; readonly id: number; readonly code: string; readonly message: string }
   | { readonly type: 'event'; readonly name: string; readonly data: unknown }
-  /** The program between has left out what Chrome would have refused. */
+  /** The host dropped a message that is too long for Chrome. */
   | { readonly type: 'host-dropped'; readonly size: number };
 
 export function parseExtensionMessage(value: unknown): ExtensionMessage | undefined {

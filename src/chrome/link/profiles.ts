@@ -8,17 +8,20 @@ import {
   normalizeChromeProfileName,
 } from './status.ts';
 
-/** Of the person's Chrome profiles one is served: the first that ever came, until they choose another. */
+/**
+ * Decides which Chrome profile may connect: the first that ever did, until the user designates
+ * another.
+ */
 export interface ChromeProfiles {
   readonly designated: ChromeProfileInfo | undefined;
-  /** That have come in vain, or were served before. The latest last. */
+  /** Profiles that were refused, or designated before. The latest is last. */
   readonly others: readonly ChromeProfileInfo[];
   restore(): Promise<void>;
-  /** Whether a profile that comes is the one. */
+  /** Returns true if the profile is the designated one. */
   admit(profileId: string, copy: ExtensionCopy): boolean;
-  /** Whether there is such a profile. */
+  /** Returns false if the profile is not among the others. */
   switchTo(profileId: unknown): boolean;
-  /** Answers why it could not. */
+  /** Returns the reason if the profile cannot be renamed. */
   rename(profileId: unknown, name: unknown): RenameFailure | undefined;
 }
 

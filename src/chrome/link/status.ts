@@ -3,12 +3,12 @@ import type { ChromeConnectionInfo } from '../connection.ts';
 
 export type ExtensionCopy = ChromeConnectionInfo['copy'];
 
-/** One of the person's Chrome profiles. */
+/** One of the user's Chrome profiles. */
 export interface ChromeProfileInfo {
   readonly profileId: string;
   /** In milliseconds since 1970. */
   readonly firstConnectedAt?: number;
-  /** That the person has given it. */
+  /** The name that the user has given the profile. */
   readonly name?: string;
   readonly copy?: ExtensionCopy;
 }
@@ -19,7 +19,7 @@ export const CHROME_POLICY_CAUSES = [
   'native-messaging-blocked',
 ] as const;
 
-/** A rule of the person's company that stands in the way. */
+/** A company policy that blocks the extension. */
 export interface ChromePolicyFinding {
   readonly cause: (typeof CHROME_POLICY_CAUSES)[number];
   readonly policy: string;
@@ -40,7 +40,7 @@ export const CHROME_BRIDGE_STATES = [
   'connected',
 ] as const;
 
-/** How the app stands with the person's Chrome. What does not apply is absent. */
+/** The state of the connection to the user's Chrome. Members that do not apply are absent. */
 export interface ChromeBridgeStatus {
   readonly state: (typeof CHROME_BRIDGE_STATES)[number];
   readonly connection?: ChromeConnectionInfo;
@@ -48,11 +48,11 @@ export interface ChromeBridgeStatus {
   readonly storeExtensionId?: string;
   readonly storeUrl?: string;
   readonly bothCopies?: true;
-  /** That the person loads in Chrome. */
+  /** The folder that the user loads in Chrome as an unpacked extension. */
   readonly extensionDirectory: string;
   readonly hostName?: string;
   readonly problem?: ChromeBridgeProblem;
-  /** The only one that is served. */
+  /** The only profile that may connect. */
   readonly designated?: ChromeProfileInfo;
   readonly otherProfiles?: readonly ChromeProfileInfo[];
   readonly policy?: readonly ChromePolicyFinding[];
@@ -85,7 +85,7 @@ export function parseChromeProfileInfo(value: unknown): ChromeProfileInfo | unde
   };
 }
 
-/** Empty for no name at all; nothing for one that cannot be. */
+/** Returns an empty text if the user removes the name, and undefined if the name is invalid. */
 export function normalizeChromeProfileName(value: unknown): string | undefined {
   if (!isText(value)) return undefined;
   const name = value.replace(/\s+/g, ' ').trim();

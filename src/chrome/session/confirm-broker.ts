@@ -14,7 +14,7 @@ import type {
 } from '../confirmation.ts';
 import { chromeConfirmText } from './texts.ts';
 
-/** Whoever asked has gone, or the person has stopped it all. */
+/** Thrown when the caller cancels, or the user stops the agent, before a question was answered. */
 export class ChromeConfirmWithdrawn extends Error {
   override readonly name = 'ChromeConfirmWithdrawn';
   readonly reason: unknown;
@@ -34,7 +34,7 @@ interface Open {
   readonly settle: (answer: ChromeConfirmEnd['answer'], via?: 'chrome' | 'desk') => void;
 }
 
-/** Asks the person in Chrome and in the app at once. The first answer counts. */
+/** Asks the user in Chrome and in the app at the same time. The first answer counts. */
 export class ChromeConfirmBroker {
   readonly #locale: () => Language;
   readonly #log: Log;
@@ -65,8 +65,9 @@ export class ChromeConfirmBroker {
   }
 
   /**
-   * Settles with an answer, or "expired" when none came; rejects with a `ChromeConfirmWithdrawn` when
-   * the signal fires first. `opened` is called once the question stands, and before anybody hears of it.
+   * Resolves with the answer, or with "expired" after the timeout. Rejects with a
+   * `ChromeConfirmWithdrawn` when the signal aborts. `opened` is called before any listener hears
+   * of the question.
    */
   async ask(
     question: ChromeConfirmQuestion,
@@ -108,7 +109,7 @@ export class ChromeConfirmBroker {
     return promise;
   }
 
-  /** An answer from Chrome names the conversation that it was given in. */
+  /** Answers a question. An answer from Chrome only counts for the session that it names. */
   answer(
     id: unknown,
     answer: unknown,
@@ -133,7 +134,7 @@ export class ChromeConfirmBroker {
     for (const { settle } of this.#open.values()) settle('expired');
   }
 
-  /** Of each conversation the latest. */
+  /** Keeps only the latest result of each session. */
   #keep(request: ChromeConfirmRequest, end: Omit<ChromeConfirmEnd, 'id'>): void {
     const { id, kind, sessionId, action, host, target, text } = request;
     const result = { id, kind, sessionId, action, host, target, ...end, title: text.title };

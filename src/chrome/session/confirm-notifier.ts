@@ -11,13 +11,13 @@ export interface ChromeConfirmNotifierOptions {
   readonly operations: Pick<ChromeOperations, 'onHandoff'>;
   readonly show: ShowNotification;
   readonly locale: () => Language;
-  /** Whether the person has the app before them, where the question is. */
+  /** Returns true if the user sees the app's window, which shows the question. */
   readonly inFront: () => boolean;
   readonly openSession: (sessionId: string) => void;
   readonly log: Log;
 }
 
-/** Notifies a user who does not look at the app that the agent waits for them. */
+/** Notifies a user who does not look at the app that the agent is waiting for them. */
 export function createChromeConfirmNotifier(options: ChromeConfirmNotifierOptions): Unsubscribe {
   const { broker, operations, show, locale, inFront, openSession, log } = options;
 

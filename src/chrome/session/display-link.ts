@@ -24,8 +24,8 @@ export interface ChromeDisplayLinkOptions {
 const PUSH_MS = 5000;
 
 /**
- * Has the extension show what the agent does, and takes the person's part from there. The answer ends
- * it.
+ * Sends the extension what it has to show, and passes on what the user does there. Returns a
+ * function that ends it.
  */
 export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () => void {
   const { connections, operations, log } = options;
@@ -34,7 +34,7 @@ export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () =
   let over = false;
   let lastFailure: string | undefined;
 
-  /** All that changes in one go is sent once. */
+  /** Sends all changes of one moment together. */
   function schedule(): void {
     if (scheduled || over) return;
     scheduled = true;
@@ -89,7 +89,7 @@ export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () =
 
 const LONGEST_CONFIRMATION_ID = 128;
 
-/** Nothing for what is not about the display, or makes no sense. */
+/** Returns undefined for events that are invalid, or not about the display. */
 export function parseChromeDisplayEvent({
   name,
   data,

@@ -6,7 +6,7 @@ type Arguments = Readonly<Record<string, unknown>>;
 
 const MAX_DISPLAY_TARGET = 160;
 
-/** What each tool works on, as far as a person needs to know. */
+/** What the user reads about the target of each tool. */
 const TARGETS: Readonly<Record<string, (values: Arguments) => unknown>> = {
   navigate: ({ url }) => addressForDisplay(url),
   tabs_create: ({ url }) => addressForDisplay(url),
@@ -33,21 +33,24 @@ export function displayStep(tool: string, values: Arguments): ChromeDisplayStep 
   };
 }
 
-/** The rows that were asked for, counted from 1. The table may have fewer. */
+/** Returns the requested rows, counted from 1. The table may have fewer. */
 function tableRows({ offset = 0, limit = DEFAULT_TABLE_PAGE_ROWS }: Arguments) {
   if (!isCount(offset) || !isCount(limit)) return undefined;
   if (limit < 1 || limit > MAX_TABLE_PAGE_ROWS) return undefined;
   return { first: offset + 1, last: offset + limit };
 }
 
-/** In one line, and not too long. Nothing for what is no text, or blank. */
+/**
+ * Returns the text in one line, shortened if necessary. Returns undefined for other values and
+ * blank text.
+ */
 export function toDisplayText(value: unknown): string | undefined {
   const text = isText(value) ? value.replace(/\s+/g, ' ').trim() : '';
   if (text.length <= MAX_DISPLAY_TARGET) return text || undefined;
   return `${text.slice(0, MAX_DISPLAY_TARGET - 1)}…`;
 }
 
-/** What follows "?" or "#" may be a secret. */
+/** Leaves out the query and the fragment, which may contain a secret. */
 function addressForDisplay(address: unknown): string | undefined {
   if (address === 'back' || address === 'forward') return address;
   const url = isText(address) ? URL.parse(address) : null;

@@ -3,20 +3,20 @@ import type { ChromeDisplayEvent } from '../display.ts';
 
 type UserInput = Extract<ChromeDisplayEvent, { kind: 'user-input' }>;
 
-/** Tells the agent's own input in Chrome's tabs from the person's. */
+/** Distinguishes the agent's own input in Chrome's tabs from the user's. */
 export interface InputWatch {
-  /** Runs one command by which the agent presses or types. */
+  /** Runs a command that clicks or types for the agent. */
   agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value>;
   isAgentInput(tabId: number): boolean;
-  /** Says why an input has not paused the agent; of many alike, only the first in a while. */
+  /** Logs why an input did not pause the agent. Repeated lines are throttled. */
   noteIgnored(event: UserInput, reason: string, sessionId?: string): void;
   forgetTab(tabId: number): void;
   forgetAll(): void;
 }
 
-/** Chrome tells of the agent's input just as of the person's, and may be late with it. */
+/** Chrome reports the agent's input like the user's, and sometimes late. */
 const GRACE_MS = 600;
-/** A command that hangs must not hide the person for ever. */
+/** A command that hangs must not hide the user's input forever. */
 const LONGEST_MS = 20_000;
 const LOG_EVERY_MS = 1000;
 

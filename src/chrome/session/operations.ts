@@ -24,7 +24,7 @@ import { ChromeUserReclaimed, ChromeUserStopped, ChromeWaitCancelled } from './s
 export interface ChromeOperationsOptions {
   readonly theme: () => 'light' | 'dark';
   readonly locale: () => Language;
-  /** Brings a conversation forward in the app. */
+  /** Shows a session in the app. */
   readonly reveal: (sessionId: string) => void;
   readonly log: Log;
 }
@@ -32,19 +32,19 @@ export interface ChromeOperationsOptions {
 type Confirmation = Extract<ChromeDisplayEvent, { kind: 'confirm' }>;
 type UserInput = Extract<ChromeDisplayEvent, { kind: 'user-input' }>;
 
-/** A conversation that does nothing for so long is forgotten. */
+/** A session without a call for so long is forgotten. */
 const IDLE_MS = 10 * 60_000;
-/** Between two calls the agent thinks; only then does it count as idle. */
+/** Between two calls the agent thinks. After this time, its session counts as idle. */
 const QUIET_MS = 3000;
-/** Who has just typed or clicked is still at it. */
+/** A user whose last input is so recent is still using the page. */
 const IN_USE_MS = 2000;
-/** So soon after a press on what we draw, input is that press. */
+/** Input within this time after a click on the overlay is that click. */
 const OWN_PRESS_MS = 1500;
 const MAX_DISPLAY_STEPS = 30;
 
 /**
- * What the agent does in the person's Chrome, conversation by conversation, and what the person may do
- * about it: pause, go on, stop, take the pages back.
+ * The state of each session that works in the user's Chrome, and what the user can do about it:
+ * pause, continue, stop, take the pages back.
  */
 export class ChromeOperations {
   readonly #options: ChromeOperationsOptions;
@@ -68,9 +68,9 @@ export class ChromeOperations {
     this.#input = createInputWatch(options.log);
   }
 
-  /** Something is to be shown differently. */
+  /** Called when the extension has to show something else. */
   readonly onChange = this.#changed.subscribe;
-  /** A conversation has no more to do in Chrome for now. */
+  /** Called when a session is done in Chrome for now. */
   readonly onDone = this.#done.subscribe;
   /** Called when the agent waits for the user to do something in Chrome. */
   readonly onHandoff = this.#handedOff.subscribe;
@@ -94,7 +94,10 @@ export class ChromeOperations {
     );
   }
 
-  /** Settles when the call may begin, which is after a pause; rejects when its turn was stopped. */
+  /**
+   * Resolves when the call may begin. While the session is paused, that is after the pause. Rejects
+   * if the user has stopped this turn.
+   */
   async begin(
     caller: ChromeCaller,
     step: ChromeDisplayStep,
@@ -103,7 +106,7 @@ export class ChromeOperations {
     const record = this.#sessions.get(caller.sessionId) ?? newSessionRecord(caller.sessionId);
     this.#sessions.set(caller.sessionId, record);
     if (caller.title !== undefined) record.title = caller.title;
-    // It compares with the turn before this one.
+    // Needs the previous turn, which is replaced below.
     this.#clearStalePause(record, caller);
     if (caller.turn === record.turn) this.#pauseInUse(record);
     if (caller.turn !== undefined) record.turn = caller.turn;
@@ -167,7 +170,10 @@ export class ChromeOperations {
     });
   }
 
-  /** The person does what the agent cannot. Settles when they say that they have. */
+  /**
+   * Pauses the session until the user has done what the agent cannot do, and has pressed
+   * "Continue".
+   */
   async handoff(sessionId: string, request: AgentHandoff, signal: AbortSignal): Promise<void> {
     const record = this.#sessions.get(sessionId);
     if (!record) throw waitCancelled();
@@ -193,7 +199,7 @@ export class ChromeOperations {
     if (stop.aborted) throw record.stopError();
   }
 
-  /** Shows a question in Chrome, or takes it away, with how it ended. */
+  /** Shows a question in Chrome. Without one, removes it and shows the result. */
   setConfirm(
     sessionId: string,
     confirm: ChromeShownConfirmation | undefined,
@@ -215,7 +221,7 @@ export class ChromeOperations {
     this.#changed.emit();
   }
 
-  /** Where the call in progress works. What is not known now stays as it was. */
+  /** Sets the element that the current call works on. Unknown values stay as they were. */
   aim(sessionId: string, { rect, name }: ChromeAim): void {
     const record = this.#sessions.get(sessionId);
     if (!record?.current) return;
@@ -225,16 +231,19 @@ export class ChromeOperations {
     this.#tellOf(record);
   }
 
-  /** Whether what happens on that tab now may come of a call, and not of the person. */
+  /** Returns true if events in that tab may come from a call, and not from the user. */
   readonly isAtWork = (tabId: number): boolean =>
     this.#sessionsOn(tabId).some(({ running, state }) => running > 0 && state === 'running');
 
-  /** Runs one command by which the agent presses or types, so that it is not taken for the person's. */
+  /**
+   * Runs a command that clicks or types for the agent, so that it does not count as the user's
+   * input.
+   */
   agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value> {
     return this.#input.agentInput(tabId, run);
   }
 
-  /** The call under way goes on; the next one waits. */
+  /** Pauses the session. The current call continues, and the next one waits. */
   pause(sessionId: string, cause: 'user' | 'user-input'): boolean {
     const record = this.#sessions.get(sessionId);
     if (!record?.shown || record.state === 'paused') return false;
@@ -260,7 +269,7 @@ export class ChromeOperations {
     return true;
   }
 
-  /** For this turn the agent is done in Chrome. */
+  /** Ends the agent's work in Chrome for this turn. */
   stop(sessionId: string): boolean {
     const record = this.#sessions.get(sessionId);
     if (!record?.shown) return false;
@@ -271,7 +280,7 @@ export class ChromeOperations {
     return true;
   }
 
-  /** The person has taken the pages back. */
+  /** Call when the user has taken the pages back. */
   reclaim(sessionId: string): void {
     const record = this.#sessions.get(sessionId);
     if (!record) return;
@@ -289,7 +298,7 @@ export class ChromeOperations {
     record.steps = [];
     record.tabId = null;
     clearTimeout(record.quiet);
-    // Before the waiters wake: a hand-off among them is to see that it was stopped.
+    // Must happen before the waiters wake, so that a hand-off among them knows that it was stopped.
     record.stop.abort(stopError());
     record.waiters.wake(stopError);
     this.#armIdle(record);
@@ -313,12 +322,12 @@ export class ChromeOperations {
     this.#done.emit(sessionId);
   }
 
-  /** Nobody is left who would go on with any of it. */
+  /** Ends all turns. Call when the browser plugin was switched off. */
   allEnded(): void {
     for (const sessionId of this.#sessions.keys()) this.turnEnded(sessionId);
   }
 
-  /** It stays open, but is no longer the agent's. */
+  /** Call when the user has moved a tab out of the session's group. */
   tabLeft(tabId: number): void {
     for (const { sessionId } of this.#sessionsOn(tabId)) {
       this.#options.log(`tab left the session it showed; session=${sessionId} tab=${tabId}`);
@@ -337,7 +346,7 @@ export class ChromeOperations {
     return [...this.#sessions.values()].filter((record) => record.tabId === tabId);
   }
 
-  /** The extension has gone, and with it all that it showed. Stops hold until their turn ends. */
+  /** Call when the extension has disconnected. A stop still holds until its turn ends. */
   disconnected(notConnected: () => Error): void {
     const records = [...this.#sessions.values()];
     const shown = records.some((record) => record.shown);
@@ -372,7 +381,7 @@ export class ChromeOperations {
     }
   }
 
-  /** Who touches a page that the agent works on has it for themselves. */
+  /** Pauses the session when the user uses the page that the agent works on. */
   userInput(event: UserInput): void {
     const { tabId, hints = {} } = event;
     if (hints.agent || this.#input.isAgentInput(tabId)) {
@@ -399,7 +408,7 @@ export class ChromeOperations {
     this.#input.forgetAll();
   }
 
-  /** The person's next message is the go-ahead: a pause from the turn before holds nothing up. */
+  /** Ends a pause of an earlier turn, because the user's next message tells the agent to go on. */
   #clearStalePause(record: ChromeSessionRecord, { turn }: ChromeCaller): void {
     const { pause, waiters, running, sessionId } = record;
     const isNewTurn = turn !== undefined && record.turn !== undefined && turn !== record.turn;
@@ -412,7 +421,7 @@ export class ChromeOperations {
     this.#changed.emit();
   }
 
-  /** While the agent thinks, its page is anybody's. Whoever is busy there then keeps it. */
+  /** Pauses the session if the user is using its page when the agent comes back from thinking. */
   #pauseInUse(record: ChromeSessionRecord): void {
     if (record.state !== 'idle' || performance.now() > record.usedAt + IN_USE_MS) return;
     record.state = 'running';
@@ -447,7 +456,7 @@ export class ChromeOperations {
     }, QUIET_MS).unref();
   }
 
-  /** A call may end after its turn, and then must not touch the next one. */
+  /** Returns false for a call that has outlived its turn. It must not change the next one. */
   #isKept(record: ChromeSessionRecord): boolean {
     return this.#sessions.get(record.sessionId) === record;
   }
@@ -463,7 +472,7 @@ export class ChromeOperations {
   }
 }
 
-/** Why input changes nothing there. */
+/** Reasons for which the user's input does not pause a session, by its state. */
 const IGNORED_IN: Readonly<Record<ChromeSessionState, string | undefined>> = {
   running: undefined,
   idle: 'idle',

@@ -10,12 +10,12 @@ import type {
 } from '../display.ts';
 import { ChromeUserStopped } from './stop-errors.ts';
 
-/** One conversation that works in the person's Chrome. */
+/** The state of one session that works in the user's Chrome. */
 export interface ChromeSessionRecord {
   readonly sessionId: string;
   title?: string;
   turn?: number;
-  /** Whether Chrome shows anything of it. */
+  /** True if the extension shows the session. */
   shown: boolean;
   state: ChromeSessionState;
   tabId: number | null;
@@ -25,16 +25,16 @@ export interface ChromeSessionRecord {
   pause: ChromePause | undefined;
   confirm: ChromeShownConfirmation | undefined;
   confirmResult: ChromeConfirmEnd | undefined;
-  /** The person has stopped that turn; null when nobody knew which it was. */
+  /** The turn that the user has stopped. `turn` is null if it is unknown. */
   stopped: { readonly turn: number | null } | undefined;
-  /** What calls of a stopped turn are told. */
+  /** Creates the error for calls of a stopped turn. */
   stopError: () => Error;
   stop: AbortController;
   /** Calls that wait for the end of a pause. */
   readonly waiters: Waiters;
-  /** Until then input on its tab is the person's press on a button that we draw. */
+  /** Until then, input in the session's tab is the user's click on the overlay. */
   ownPressUntil: number;
-  /** When the person last used its tab while the agent was idle. */
+  /** When the user last used the session's tab while the agent was idle. */
   usedAt: number;
   idle: NodeJS.Timeout | undefined;
   quiet: NodeJS.Timeout | undefined;

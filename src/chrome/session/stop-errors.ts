@@ -1,6 +1,6 @@
 import { ChromeToolError } from '../tool-error.ts';
 
-/** The person has pressed "stop": for this turn the agent is done in Chrome. */
+/** The user has pressed "Stop", so the agent is done in Chrome for this turn. */
 export class ChromeUserStopped extends ChromeToolError {
   override readonly name = 'ChromeUserStopped';
 
@@ -12,7 +12,7 @@ export class ChromeUserStopped extends ChromeToolError {
   }
 }
 
-/** The person has cancelled Chrome's own debugging bar. */
+/** The user has cancelled Chrome's own debugging bar. */
 export class ChromeUserReclaimed extends ChromeToolError {
   override readonly name = 'ChromeUserReclaimed';
 
@@ -24,7 +24,7 @@ export class ChromeUserReclaimed extends ChromeToolError {
   }
 }
 
-/** Whoever waited has gone, or their turn has ended. */
+/** The caller has cancelled, or its turn has ended. */
 export class ChromeWaitCancelled extends ChromeToolError {
   override readonly name = 'ChromeWaitCancelled';
 

@@ -4,7 +4,7 @@ import { writeFileDurably } from '../../common/atomic-files.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { serialize } from '../../common/records.ts';
 
-/** What the extension reads to know which app it belongs to. */
+/** The file in the extension's folder that tells it to which app it belongs. */
 export interface ExtensionDeskConfig {
   readonly hostName: string;
   readonly environment: string;
@@ -13,8 +13,8 @@ export interface ExtensionDeskConfig {
 const CHROME_EXTENSION_CONFIG_FILE = 'desk-config.json';
 
 /**
- * Brings the folder that the person loads in Chrome to what comes with the app. Answers the paths that
- * it has written and removed.
+ * Updates the folder that the user loads in Chrome with the files that ship with the app. Returns
+ * the paths that it has written and removed.
  */
 export async function syncChromeExtension(options: {
   readonly source: string;
@@ -42,7 +42,7 @@ export async function syncChromeExtension(options: {
   return { written, removed };
 }
 
-/** With "/" between their parts. Links are none. */
+/** Returns relative paths with "/" as separator. Leaves out symbolic links. */
 async function listFiles(folder: string): Promise<readonly string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   return entries
@@ -55,7 +55,7 @@ async function writeIfDifferent(path: string, bytes: Buffer): Promise<boolean> {
   const found = await unlessMissing(lstat(path));
   if (found?.isFile() && (await readFile(path)).equals(bytes)) return false;
   await mkdir(dirname(path), { recursive: true });
-  // Chrome may load the folder at any moment, also when the disk is full.
+  // Chrome may load the folder at any moment, so each file is replaced atomically.
   await writeFileDurably(path, bytes, 0o644);
   return true;
 }

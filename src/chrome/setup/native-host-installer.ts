@@ -14,9 +14,9 @@ export interface NativeHostOptions {
   readonly hostName: string;
   readonly homeDirectory: string;
   readonly bridgeDirectory: string;
-  /** Runs the script. */
+  /** The program that runs the script. */
   readonly runtimeExecutable: string;
-  /** The variable by which it does so, rather than start the app. */
+  /** The environment variable that makes the program run a script instead of the app. */
   readonly runAsScriptSwitch: string;
   readonly hostScript: string;
   readonly tokenFile: string;
@@ -30,7 +30,7 @@ const NOTE =
   'Orvane AI: Chrome Native Messaging host. Written by Orvane AI; rewritten when it starts.';
 const TOOL_MS = 10_000;
 
-/** Tells Chrome which program our extension may start, and how that reaches the app. */
+/** Registers the native messaging host with Chrome, so that our extension may start it. */
 export function createNativeHostInstaller(options: NativeHostOptions): NativeHostInstaller {
   const { hostName, runTool, log } = options;
   const paths = nativeHostPaths(options);
@@ -39,7 +39,7 @@ export function createNativeHostInstaller(options: NativeHostOptions): NativeHos
 
   async function registered(key: string): Promise<string | undefined> {
     const output = await registry('query', key, '/ve').catch((error) => {
-      // It says by its exit code that there is no such key.
+      // The exit code means that the key does not exist.
       if (typeof Object(error).code === 'number') return '';
       throw error;
     });
@@ -80,8 +80,8 @@ export function createNativeHostInstaller(options: NativeHostOptions): NativeHos
 }
 
 /**
- * The registry's tool garbles what its console cannot write, such as a person's name in Chinese. Then what
- * stands behind that tells.
+ * The console cannot display all characters of a path, such as a Chinese user name. Only the part
+ * behind the last such character is compared.
  */
 function isSamePath(told: string, path: string): boolean {
   const readable = path.replace(/^.*[^ -~]/, '');
@@ -138,7 +138,10 @@ function manifestMatches(text: string, expected: ReturnType<typeof manifestOf>):
   );
 }
 
-/** What Chrome starts. It is compared letter by letter with what is there. */
+/**
+ * Returns the script that Chrome starts. An installed script that differs in any character is
+ * replaced.
+ */
 export function wrapperScript(
   options: Pick<
     NativeHostOptions,
@@ -172,7 +175,7 @@ export function wrapperScript(
 
 async function writeFileReplacing(path: string, content: string, mode: number): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  // Chrome may be running it at this moment, and Windows replaces no such file.
+  // Chrome may be running the file, and Windows cannot replace a file that is in use.
   if (process.platform === 'win32') return writeFile(path, content, { mode });
   await writeFileDurably(path, content, mode);
 }

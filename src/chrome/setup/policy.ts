@@ -2,7 +2,7 @@ import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 import type { ChromeExtensionIds } from '../link/extensions.ts';
 import type { ChromePolicyFinding } from '../link/status.ts';
 
-/** What a company has decided for its Chrome, by the names that Chrome has for it. */
+/** Company policies for Chrome, by Chrome's own names. */
 export type ChromePolicies = Readonly<Record<string, unknown>>;
 
 export interface PolicyTargets {
@@ -10,7 +10,7 @@ export interface PolicyTargets {
   readonly hostName: string;
 }
 
-/** What keeps the extension out. One copy of it that can be used is enough. */
+/** Returns the policies that block the extension. One usable copy of the extension is enough. */
 export function evaluateChromePolicy(
   policies: ChromePolicies,
   { extensionIds, hostName }: PolicyTargets,
@@ -27,7 +27,10 @@ export function evaluateChromePolicy(
   ]);
 }
 
-/** In which a person loads the copy that comes with the app. */
+/**
+ * Returns policies that forbid developer mode, which is needed to load the copy that ships with the
+ * app.
+ */
 function blockersOfDeveloperMode(policies: ChromePolicies): readonly ChromePolicyFinding[] {
   const own = numberOf(policies.ExtensionDeveloperModeSettings);
   const cause = 'developer-mode';
@@ -68,7 +71,10 @@ function blockersOfEveryCopy(policies: ChromePolicies): readonly ChromePolicyFin
     .map(([policy]) => ({ cause: 'extension-blocked', policy }));
 }
 
-/** The app registers its program for this person alone. */
+/**
+ * Returns policies that block the native messaging host, which is registered for the current user
+ * only.
+ */
 function blockersOfHost(
   policies: ChromePolicies,
   hostName: string,
@@ -94,7 +100,7 @@ function numberOf(value: unknown): number | undefined {
   return typeof value === 'number' ? value : undefined;
 }
 
-/** The registry holds them as text. */
+/** In the registry, this policy is JSON text. */
 function settingsOf({ ExtensionSettings }: ChromePolicies): Readonly<Record<string, unknown>> {
   if (isRecord(ExtensionSettings)) return ExtensionSettings;
   return (isText(ExtensionSettings) && parseJsonObject(ExtensionSettings)) || {};

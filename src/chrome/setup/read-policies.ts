@@ -20,7 +20,10 @@ const REGISTRY_KEYS = [
   'HKEY_LOCAL_MACHINE\\SOFTWARE\\Policies\\Google\\Chrome',
 ];
 
-/** What the company has decided, read anew each time. A decision for the whole machine comes last, and wins. */
+/**
+ * Reads the company's policies for Chrome. Policies for the whole computer override those for the
+ * user.
+ */
 export async function readChromePolicies(options: PolicyReaderOptions): Promise<ChromePolicies> {
   const { system, userName } = options;
   const read =
@@ -53,19 +56,21 @@ async function readRegistry(
   { runTool }: PolicyReaderOptions,
 ): Promise<ChromePolicies> {
   const tool = { program: REGISTRY_TOOL, arguments: ['query', key, '/s'] };
-  // Without any decision there is no such key.
+  // Without policies, the key does not exist.
   const output = await runTool(tool, AbortSignal.timeout(TOOL_MS)).catch(() => '');
   return parseRegQuery(output, key);
 }
 
 const VALUE_LINE = /^\s+(.+?)\s{2,}(REG_\w+)(?:\s{2,}(.*))?$/;
 
-/** The lines of a key and what is below it: a list is a key of its own, with its entries by number. */
+/**
+ * Parses the output of "reg query". A list is a key of its own, with its entries named by number.
+ */
 export function parseRegQuery(output: string, rootKey: string): ChromePolicies {
   const policies = new Map<string, unknown>();
   const lists = new Map<string, Map<number, string>>();
   const root = rootKey.toLowerCase();
-  /** Null at the root; undefined where nothing is ours. */
+  /** Null for the root key, undefined for a key that is not read. */
   let list: string | null | undefined;
 
   for (const line of output.split('\n').map((each) => each.trimEnd())) {

@@ -10,27 +10,29 @@ import {
 } from '../../page-automation/index.ts';
 
 export interface ChromeAddressPolicyOptions {
-  /** The app's own services, which no page of the agent's may reach. */
+  /** The app's own services. The agent's pages must not reach them. */
   readonly protectedUrls: () => readonly string[];
   readonly siteRules: Pick<SiteRuleStore, 'decide'>;
   readonly log: AgentBrowserLog;
 }
 
-/** For the log: in which tab of which conversation. */
+/** For the log. */
 export interface TabLogContext {
   readonly sessionId: string;
   readonly tabId: number;
 }
 
-/** Where the agent may be in the person's Chrome. A blank page is always open to it. */
+/**
+ * Decides which addresses the agent may open in the user's Chrome. Blank pages are always allowed.
+ */
 export interface ChromeAddressPolicy {
-  /** Throws for what no setting of the person's can open. */
+  /** Throws if the address is forbidden whatever the user's settings are. */
   assertAddress(place: TabLogContext, address: string): void;
-  /** The same before anything is loaded, whatever the address looks like. */
+  /** Like `assertAddress`, but also judges blank addresses. Call before something is loaded. */
   assertTarget(place: TabLogContext, address: string): void;
-  /** Rejects for what the person's rules forbid, too. */
+  /** Rejects if the address, or a rule of the user, forbids reading the page. */
   assertReadable(place: TabLogContext, address: string): Promise<void>;
-  /** With what a read of the address would be refused. */
+  /** Returns the error with which `assertReadable` would reject. */
   refusalFor(address: string, place: TabLogContext): Promise<AgentBrowserError | undefined>;
 }
 

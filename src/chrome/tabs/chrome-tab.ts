@@ -8,17 +8,19 @@ import type {
 import type { ChromeCaller } from '../caller.ts';
 import type { ChromeConnection } from '../connection.ts';
 
-/** A tab in the group of a conversation: the same object as long as it stays there. */
+/**
+ * A tab in the group of a session. The object stays the same as long as the tab stays in the group.
+ */
 export interface ChromeTab extends PageTab, AutomatedPage {
   readonly tabId: number;
-  /** The connection that it was seen on. */
+  /** The connection on which the tab was listed. */
   readonly link: ChromeConnection;
-  /** As last heard from Chrome or read from the page. */
+  /** The latest address from Chrome or from the page itself. */
   url: string;
   title: string;
 }
 
-/** The person's Chrome, as whoever works on one of its tabs knows it. */
+/** What the actions on pages need from the user's Chrome. */
 export interface ChromeTabHost extends PageHost {
   command(
     tab: ChromeTab,
@@ -27,13 +29,13 @@ export interface ChromeTabHost extends PageHost {
     signal: AbortSignal,
   ): Promise<Readonly<Record<string, unknown>>>;
   pageInfo(tab: ChromeTab): PageInfo;
-  /** Throws for an address that the agent may never be at. */
+  /** Throws if the agent may never open the address. */
   assertAddress(tab: ChromeTab, address: string): void;
-  /** Rejects for one that it may not read, which the person's rules say, too. */
+  /** Rejects if the agent may not read the page, also because of the user's rules. */
   assertReadable(tab: ChromeTab, address: string): Promise<void>;
   /**
-   * What the extension draws is neither in the way of the agent's mouse nor in its pictures. Nothing is run
-   * when it does not step aside.
+   * Hides the overlay while `run` works, so that it neither gets the agent's clicks nor appears in
+   * screenshots. Rejects without calling `run` if the overlay cannot be hidden.
    */
   withoutOverlay<Result>(
     tab: ChromeTab,
@@ -49,7 +51,7 @@ export interface ChromeTabHost extends PageHost {
   isReloading(tab: ChromeTab): boolean;
   /** Opens the address without the DevTools protocol, which Chrome refuses on some pages. */
   leavePage(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void>;
-  /** Waits for a load that is on its way, and forgets the refs when it led to another address. */
+  /** Waits until the page has loaded, and forgets the refs if its address has changed. */
   settle(tab: ChromeTab, signal: AbortSignal): Promise<void>;
 }
 
@@ -60,7 +62,7 @@ export type ChromeWrite = (
   signal: AbortSignal,
 ) => Promise<object>;
 
-/** What changes a page. */
+/** The tools that change a page. */
 export interface ChromeWrites {
   readonly computer: ChromeWrite;
   readonly formInput: ChromeWrite;

@@ -9,14 +9,14 @@ import { createTabGroups, type TabGroups } from './tab-groups.ts';
 import { createChromeTabHost } from './tab-host.ts';
 
 export interface ChromeTabsOptions {
-  /** The app's own services, which no page of the agent's may reach. */
+  /** The app's own services. The agent's pages must not reach them. */
   readonly protectedUrls: () => readonly string[];
   readonly siteRules: Pick<SiteRuleStore, 'decide'>;
   readonly operations: ChromeOperations;
   readonly log: AgentBrowserLog;
 }
 
-/** The agent's tabs in the person's Chrome, and all that is known about reaching them. */
+/** The agent's tabs in the user's Chrome, and the means to work in them. */
 export interface ChromeTabs {
   readonly access: TabAccess;
   readonly addresses: ChromeAddressPolicy;
@@ -33,7 +33,8 @@ export function createChromeTabs(options: ChromeTabsOptions): ChromeTabs {
   const host = createChromeTabHost({ access, addresses, groups, log });
   const navigate = createTabNavigation({ host, addresses, log });
   releaseCancelledTabs({ access, groups, operations, log });
-  // Its bar goes with the debugger. The group stays, and the next call attaches again.
+  // Chrome's debugging bar disappears. The tabs stay in their group, and the next call attaches
+  // again.
   operations.onDone((sessionId) => groups.tabsOf(sessionId).forEach(access.detach));
   return { access, addresses, groups, host, navigate };
 }

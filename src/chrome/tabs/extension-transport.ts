@@ -4,7 +4,7 @@ import type { CdpEvent, CdpTransport } from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
 import { parseChromeTabList } from '../tab-info.ts';
 
-/** The way to the pages of the person's Chrome, through the extension there. */
+/** Creates a transport for DevTools commands to the user's Chrome, through the extension. */
 export function createExtensionCdpTransport(connection: ChromeConnection): CdpTransport {
   const attached = new Set<string>();
   const events = createSignal<[CdpEvent]>(() => {});

@@ -19,7 +19,10 @@ import {
 
 const TAB_GONE = /no tab with (?:given )?id|tab was closed|cannot access a closed tab/i;
 
-/** A failed command in the words for the agent. What the page itself has against it stays as it is. */
+/**
+ * Returns the error for the agent when a command has failed. Errors of the page itself are returned
+ * unchanged.
+ */
 export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowserLog): unknown {
   const { tabId, link } = tab;
   const code = errorCode(error);
@@ -42,7 +45,7 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
       'another extension, such as a password manager, shows something in it. The user can switch that extension off for this site.',
     );
   }
-  // As when a click leads to another program. Nobody knows how much of the command was done.
+  // Happens when a click leads to another program. The command may have been executed in part.
   if (/detached while handling/i.test(describeError(error))) {
     return new AgentBrowserError(
       'timeout',
@@ -93,7 +96,7 @@ export function attachFailure(error: unknown, tab: ChromeTab, log: AgentBrowserL
   );
 }
 
-/** Of a request that is about tabs, not about what is in them. */
+/** Returns the error for the agent when a request about tabs has failed. */
 export function requestFailure(
   error: unknown,
   { link, method, tabId }: { link: ChromeConnection; method: string; tabId: number | undefined },

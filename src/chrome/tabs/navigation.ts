@@ -17,7 +17,7 @@ import { PageNotDebuggable } from './link-failures.ts';
 
 export interface NavigationResult extends PageInfo {
   readonly tabId: number;
-  /** What the agent is told where the page is still the one before. */
+  /** Tells the agent why the tab still shows the previous page. */
   readonly note?: string;
 }
 
@@ -33,13 +33,16 @@ export type Navigate = (
   signal: AbortSignal,
 ) => Promise<NavigationResult>;
 
-/** What comes of the wish for another page. A doubtful one may end where it began. */
+/** The outcome of a navigation. After "doubtful", the tab may still show the previous page. */
 type Move = 'begun' | 'doubtful' | 'no-page' | 'download';
 
 const BLANK = 'about:blank';
 const LOAD_TIMEOUT_MS = 45_000;
 const LOAD_POLL_MS = 200;
-/** So long a page that can be read may wait for its pictures and counters, of which some never come. */
+/**
+ * How long to wait for images and trackers of a page that can be read already. Some never finish
+ * loading.
+ */
 const REST_TIMEOUT_MS = 3000;
 const STAYED =
   'The tab still shows the previous page. Either the address returned no page, or the previous page has unsaved changes.';
@@ -48,7 +51,7 @@ const LOAD_STATE =
 
 type ChromeTabContext = ActionContext<ChromeTabHost, ChromeTab>;
 
-/** Goes to an address, or "back" and "forward", where neither the app nor the person forbids it. */
+/** Creates the function that opens an address, or goes "back" or "forward", if that is allowed. */
 export function createTabNavigation({ host, addresses, log }: NavigationOptions): Navigate {
   const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
 
@@ -62,7 +65,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     const failure = nonEmptyText(answer.errorText);
     if (answer.isDownload === true) return 'download';
     if (!failure) return 'begun';
-    // Yet another page may have taken its place, or the person has chosen to stay.
+    // Another page may have replaced it, or the previous page has unsaved changes.
     if (failure.includes('ERR_ABORTED')) return 'doubtful';
     const advice = failure.includes('AUTH_CREDENTIALS')
       ? 'The site asks for a user name and password: call request_handoff with reason "login" so that the user can sign in.'
@@ -81,14 +84,15 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     await addresses.assertReadable(tab, entry.url);
     tab.refs = new Map();
     await sendCommand(context, 'Page.navigateToHistoryEntry', { entryId: entry.id });
-    // It settles before anything has moved, and the page that is left still looks complete.
+    // The command returns before the navigation begins, while the old page still looks complete.
     const isThere = async () => (await historyOf(context)).index === index + step;
     await until(isThere, signal);
-    // The page that is left may ask the person first, and Chrome has counted the step already.
+    // The old page may ask the user whether to leave it, although Chrome has already changed its
+    // history.
     return entry.url === tab.url ? 'begun' : 'doubtful';
   }
 
-  /** A redirect may lead to where the agent may not be, which the extension says, too. */
+  /** Waits for the page. Leaves it again if a redirect has led to a forbidden address. */
   async function land(context: ChromeTabContext): Promise<void> {
     const { tab } = context;
     try {
@@ -103,7 +107,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     }
   }
 
-  /** Also when the call that led there has been given up meanwhile. */
+  /** Opens a blank page, even if the call was cancelled meanwhile. */
   async function leavePage(tab: ChromeTab): Promise<void> {
     const { signal } = new AbortController();
     const context = { host, tab, signal };
@@ -111,7 +115,8 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     tab.refs = new Map();
     try {
       await goTo(context, BLANK);
-      // For a moment Chrome still has the old address, at which the extension refuses to be asked.
+      // For a moment, Chrome still reports the old address, for which the extension refuses
+      // commands.
       await until(() => isBlank().catch(() => false), signal);
     } catch (error) {
       log(`leaving a blocked page failed; ${describeTab(tab)}`, errorClassOf(error));
@@ -184,8 +189,7 @@ async function historyOf(context: ActionContext<ChromeTabHost, ChromeTab>) {
 }
 
 /**
- * Waits for a load that is on its way; not for ever, and without a failure when it takes longer. Answers
- * whether the page has told where it is.
+ * Waits until the page has loaded, or for the timeout. Returns false if the page never responded.
  */
 export async function untilLoaded(
   context: ActionContext<ChromeTabHost, ChromeTab>,
@@ -212,7 +216,10 @@ function silent(): AgentBrowserError {
   );
 }
 
-/** A page that is just being left may fail to answer, and is asked again. */
+/**
+ * Polls until the condition holds, or for the timeout. Errors of a page that is being replaced are
+ * ignored.
+ */
 async function until(holds: () => Promise<boolean>, signal: AbortSignal): Promise<void> {
   const deadline = performance.now() + LOAD_TIMEOUT_MS;
   while (true) {

@@ -7,20 +7,27 @@ import {
 } from '../../page-automation/index.ts';
 
 /**
- * What the pages of one Chrome want beside being read. Until an `alert`, `confirm` or `prompt` is answered,
- * nothing moves there. The person answers what comes of their own doing. What comes of the agent's is
- * answered here: before the person, whatever they type elsewhere would be their answer.
+ * Handles what pages want from the user: dialogs, downloads, other programs. An open `alert`,
+ * `confirm` or `prompt` blocks its page. The user answers dialogs that they caused. Those that the
+ * agent caused are answered here, because Chrome shows them in front of all windows, where the
+ * user's next key would be the answer.
  */
 export interface PageDialogTracker {
-  /** Whether the page shows a dialog. */
+  /** Returns true if the page shows a dialog. */
   hasOpenDialog(targetId: string): boolean;
-  /** Lets a page go on that has asked while the agent was not at work there. */
+  /** Answers a dialog that was opened while the agent was not working in the page. */
   closeDialog(targetId: string): void;
   /** Call before the agent does something that may lead to another page, or close this one. */
   expectLeaving(targetId: string): void;
-  /** A page that answers shows no dialog: the person may have closed it while nobody was told. */
+  /**
+   * Call when the page has responded, so that it cannot show a dialog. The user may have closed it
+   * while the debugger was detached.
+   */
   forget(targetId: string): void;
-  /** What came of the agent's doing and is not seen on the page: it would do it again. Each is told once. */
+  /**
+   * Returns what the agent has caused without a visible change in the page, so that it does not try
+   * again. Each note is returned once.
+   */
   takeNotes(targetId: string): readonly string[];
 }
 
@@ -30,7 +37,7 @@ export interface PageDialogTrackerOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** A page can want things without end. */
+/** A page can cause any number of notes. */
 const MOST_NOTES = 5;
 /** A page asks at once whether it may be left, unless it is busy. Later, it was the user who wanted to leave. */
 const LEAVING_MS = 3000;

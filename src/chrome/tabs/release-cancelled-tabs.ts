@@ -11,14 +11,14 @@ export interface ReleaseOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** Who cancels Chrome's debugging bar wants their pages back: every tab that was driven tells of it. */
+/** Hands a session's tabs back to the user when they cancel Chrome's debugging bar. */
 export function releaseCancelledTabs({ access, groups, operations, log }: ReleaseOptions): void {
   access.onCancelled((link, cancelledTab) => {
     const sessionId = groups.ownerOf(link, cancelledTab);
     if (sessionId === undefined) return;
     log(`the user cancelled the debugging bar; session=${sessionId} tab=${cancelledTab}`);
     operations.reclaim(sessionId);
-    // At once, since the next of its tabs is about to tell the same.
+    // Must happen at once, because Chrome reports the cancellation for each tab of the session.
     for (const tab of groups.forget(sessionId)) {
       operations.tabLeft(tab.tabId);
       access.detach(tab);

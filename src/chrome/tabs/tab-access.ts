@@ -24,7 +24,9 @@ export interface TabAccessOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** The way to a tab's page, and to what the extension does with tabs. Failures are worded for the agent. */
+/**
+ * Sends commands to pages and requests to the extension. Their errors are worded for the agent.
+ */
 export interface TabAccess {
   transportOf(link: ChromeConnection): CdpTransport;
   command(
@@ -41,9 +43,12 @@ export interface TabAccess {
   ): Promise<unknown>;
   detach(tab: ChromeTab): void;
   isReloading(tab: ChromeTab): boolean;
-  /** What came of the agent's doing and is not seen on the page. Each is told once. */
+  /**
+   * Returns what the agent has caused without a visible change in the page. Each note is returned
+   * once.
+   */
   takeNotes(tab: ChromeTab): readonly string[];
-  /** The person has cancelled the bar by which Chrome says that it is being driven. Told for each tab. */
+  /** Called for each tab when the user cancels Chrome's debugging bar. */
   readonly onCancelled: Signal<[link: ChromeConnection, tabId: number]>['subscribe'];
 }
 
@@ -54,13 +59,13 @@ interface LinkServices {
   readonly isReloading: (targetId: string) => boolean;
 }
 
-/** Of one command in a page, and of one request to the extension. */
+/** Timeout for one page command or one extension request. */
 const COMMAND_TIMEOUT_MS = 15_000;
-/** Whoever comes to a page that shows a dialog already need not wait for the person again. */
+/** Timeout for a command to a page that already showed a dialog before. */
 const DIALOG_TIMEOUT_MS = 2000;
 /**
- * A small window would take the keyboard from the person, and cannot be among the agent's tabs. As a tab it
- * is, and lies behind the person's own.
+ * A popup window would take the keyboard from the user, and cannot be in the session's tab group.
+ * As a tab, it opens in the group, behind the user's own tab.
  */
 const NO_POPUPS = {
   source: `{
@@ -74,9 +79,9 @@ const NO_POPUPS = {
 /** Commands that the browser serves itself, whatever has become of the page. */
 const LEAVES_PAGE = /^Page\.(navigate|getNavigationHistory)/;
 const CANCELLED_BY_USER = 'canceled_by_user';
-/** Commands, and events of the mouse, that come to something only when the page is next drawn. */
+/** Commands and mouse events that take effect only when the page is drawn. */
 const DONE_WHEN_DRAWN = new Set(['Page.captureScreenshot', 'mouseMoved', 'mouseWheel']);
-/** As small and as rare as can be asked for. */
+/** The smallest and slowest screencast that Chrome accepts. */
 const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };
 
 export function createTabAccess({ operations, log }: TabAccessOptions): TabAccess {
@@ -106,15 +111,18 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     return services;
   }
 
-  /** One that nobody waits for any more still comes to be, and serves the next command. */
+  /**
+   * Attaches the debugger. If the caller cancels, the attachment still completes and serves the
+   * next command.
+   */
   function attach(tab: ChromeTab): Promise<void> {
     const { cdp, target } = tab;
     const attached = async () => {
       await attachWithoutDialogs(tab);
       cdp.send(target, 'Inspector.enable').catch(() => {});
       cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', NO_POPUPS).catch(() => {});
-      // Else a tab that the person does not look at loses the clicks that it gets. A page that is left
-      // before this is answered would answer nothing more.
+      // Without focus emulation, a background tab drops clicks. Wait for the result: if the page is
+      // left before, Chrome does not respond to any later command.
       const focus = { enabled: true };
       await cdp.send(target, 'Emulation.setFocusEmulationEnabled', focus);
       servicesOf(tab.link).dialogs.forget(target);
@@ -137,7 +145,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       method.startsWith('Input.') ? operations.agentInput(tabId, command) : command();
     const { type } = Object(parameters);
     if (!DONE_WHEN_DRAWN.has(type ?? method)) return run();
-    // A tab that nobody looks at is drawn only while it is filmed.
+    // Chrome draws a background tab only during a screencast.
     cdp.send(target, 'Page.startScreencast', TINY_FILM).catch(() => {});
     try {
       return await run();
@@ -197,7 +205,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     detach(tab) {
       const leave = () => tab.cdp.detach(tab.target);
       void leave();
-      // One that is still on its way comes too late for everybody.
+      // An attachment that is still in progress has to be undone when it completes.
       attaching.get(tab)?.then(leave, () => {});
     },
     isReloading: ({ link, target }) => servicesOf(link).isReloading(target),
@@ -217,7 +225,7 @@ function dialogOpen(tabId: number): ChromeToolError {
   );
 }
 
-/** Chrome does not tell when the person has chosen to stay. */
+/** Chrome does not report that the user has chosen to stay on the page. */
 function notClosed(tabId: number | undefined): ChromeToolError {
   return new ChromeToolError(
     'not-closed',

@@ -22,15 +22,18 @@ export interface TabClaimsOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** Decides on the tabs that the person drags into a group, and lets go of those that they drag out. */
+/**
+ * Accepts or refuses tabs that the user drags into a session's group, and releases those that they
+ * drag out.
+ */
 export interface TabClaims {
-  /** Each connection once. */
+  /** Starts to follow a connection. Further calls with the same one do nothing. */
   watch(connection: ChromeConnection): void;
 }
 
 interface TabGroupChange extends TabLogContext {
   readonly url: string;
-  /** Why the extension has kept the tab out of the group, if it has. */
+  /** Why the extension kept the tab out of the group. */
   readonly code: string | undefined;
 }
 
@@ -51,7 +54,7 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     log(
       `refused a tab dragged into a group; ${describeTab(change)} code=${code} host=${hostOf(url)}`,
     );
-    // First, so that the agent has lost it whatever becomes of the request.
+    // Must happen first, so that the agent loses the tab even if the request fails.
     groups.release(link, tabId);
     const reason =
       'limit' in why
@@ -73,7 +76,10 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     tell(change, `${NEW_TAB} It is tab ${change.tabId}: call read_page with that tabId.`);
   }
 
-  /** A click that opens a tab changes nothing where the agent looks, and it would click again. */
+  /**
+   * Tells the agent about a new tab. After a click that opens one, the page looks unchanged, and
+   * the agent would click again.
+   */
   function tell({ sessionId }: TabGroupChange, text: string): void {
     const { notes } = groups.groupOf(sessionId);
     if (notes.length < MOST_NOTES) notes.push(text);

@@ -42,7 +42,9 @@ const OWNED_TEXT = {
     'belongs to a session of the Orvane AI desktop app, so the side panel cannot use it and nothing was done there. Do not retry it. Tell the user that page is being worked on in the Orvane AI desktop app (they can follow it there), or open the page in a new tab with tabs_create.',
 } as const;
 
-/** The tab is somebody else's: a conversation of the extension's own, or another one of this app. */
+/**
+ * The tab belongs to a session of the extension's side panel, or to another session of this app.
+ */
 export type ChromeTabOwnedCode = keyof typeof OWNED_TEXT;
 
 export function isTabOwnedCode(code: unknown): code is ChromeTabOwnedCode {
@@ -69,7 +71,9 @@ const SITE_TEXT = {
     "this site is read-only (只读) in the Orvane AI Chrome extension's settings: you may read it, but acting on the page is refused, and nothing was done. Do not retry the action. Tell the user what you wanted to do so they can do it themselves, or change the site to 可操作 in Orvane AI 扩展的设置（权限）.",
 } as const;
 
-/** What the extension forbids by its own rules. Nothing for any other code. */
+/**
+ * Returns the error for a refusal by the extension's website rules, or undefined for other codes.
+ */
 export function extensionSiteRefusal(code: unknown): AgentBrowserError | undefined {
   if (code !== 'site-blocked' && code !== 'site-read-only') return undefined;
   return new AgentBrowserError(code, SITE_TEXT[code]);

@@ -20,51 +20,54 @@ import {
 
 export const MAX_CHROME_TABS_PER_SESSION = 4;
 
-/** What one conversation has in Chrome. */
+/** The tabs of one session. */
 export interface ChromeSessionGroup {
   readonly sessionId: string;
   readonly color: string;
-  /** As last listed. */
+  /** The tabs of the latest list. */
   readonly tabs: Map<number, ChromeTab>;
-  /** Where the agent is when it names no tab. */
+  /** The tab for calls that name none. */
   current: number | undefined;
-  /** One call at a time. */
+  /** Runs the session's calls one after the other. */
   readonly inTurn: Queue;
-  /** The call that runs. */
+  /** The running call. */
   operation: ChromeOperation | undefined;
-  /** What has become of its tabs without the agent's asking. Each is told once. */
+  /** What has happened to the session's tabs without the agent. Each note is returned once. */
   readonly notes: string[];
 }
 
-/** One call at its conversation's tabs. */
+/** A call that works with its session's tabs. */
 export interface GroupCall {
   readonly group: ChromeSessionGroup;
   readonly caller: ChromeCaller;
-  /** The connection of this moment. Throws when there is none. */
+  /** Returns the current connection, or throws if there is none. */
   readonly link: () => ChromeConnection;
   readonly signal: AbortSignal;
 }
 
 export interface TabGroups {
-  /** Made when there is none yet. */
+  /** Creates the group if it does not exist. */
   groupOf(sessionId: string): ChromeSessionGroup;
-  /** As the extension has them now, in its order. */
+  /** Returns the tabs that the extension lists now, in its order. */
   list(call: GroupCall): Promise<readonly ChromeTabInfo[]>;
-  /** The tab that the agent names, else the one that it is in. Nothing when it has none. */
+  /**
+   * Returns the tab that the agent names, or else the current one. Returns undefined if the session
+   * has no tabs.
+   */
   choose(call: GroupCall, tabId: unknown): Promise<ChromeTab | undefined>;
-  /** Opens one more, behind the person's own. */
+  /** Opens a new tab in the background. */
   open(call: GroupCall): Promise<ChromeTab>;
   close(call: GroupCall, tabId: unknown): Promise<void>;
   notInGroup(sessionId: string, tabId: number): ChromeToolError;
-  /** The extension has kept a tab out of the group. */
+  /** Call when the extension has kept a tab out of the group. */
   refusedTab(sessionId: string, tabId: number, code: string): void;
-  /** It left its group: the agent has it no more, also in a call that runs. */
+  /** Call when a tab has left its group. The agent loses it at once, even during a call. */
   release(link: ChromeConnection, tabId: number): void;
-  /** Whose it is on that connection. */
+  /** Returns the session that has the tab on that connection. */
   ownerOf(link: ChromeConnection, tabId: number): string | undefined;
-  /** Of a conversation, as last listed. */
+  /** Returns the session's tabs of the latest list. */
   tabsOf(sessionId: string): readonly ChromeTab[];
-  /** Answers the same, and has the next call begin anew. */
+  /** Returns the session's tabs, and removes the group. The next call creates a new one. */
   forget(sessionId: string): readonly ChromeTab[];
 }
 

@@ -19,15 +19,18 @@ export interface ChromeTabHostOptions {
 
 const SNAPSHOT_MAX_CHARS = 60_000;
 const YIELD_TIMEOUT_MS = 2000;
-/** What a click sets off begins only after it. */
+/** What a click starts, such as a navigation, begins only after it. */
 const SETTLE_MS = 300;
 
 export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHost {
   const { access, addresses, groups, log } = options;
-  /** Of the last time that the bar did not move: the log says it once. */
+  /** The latest failure to move the overlay. The same one is logged once. */
   let yieldFailure: string | undefined;
 
-  /** Without a signal it cannot be called off: the bar comes back whatever has become of the call. */
+  /**
+   * Hides the overlay, or shows it again. Without a signal, it cannot be cancelled: the overlay
+   * must come back whatever has become of the call.
+   */
   async function yieldOverlay(
     { link, tabId }: ChromeTab,
     yielded: boolean,
@@ -64,7 +67,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
     snapshotMaxChars: SNAPSHOT_MAX_CHARS,
     clicksByCoordinates: true,
     tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
-    /** The person may take the tab back at any moment, also in the middle of a call. */
+    /** The user may take the tab back at any moment, even during a command. */
     async command(tab, method, parameters, signal) {
       const isHeld = () => groups.tabsOf(tab.sessionId).includes(tab);
       try {

@@ -15,13 +15,13 @@ export interface PageTextResult extends PageInfo {
   readonly offset: number;
   /** The length of the whole text. */
   readonly total: number;
-  /** Where the next part begins. */
+  /** The offset of the next part. Undefined for the last one. */
   readonly nextOffset?: number;
 }
 
 export interface FindResult extends PageInfo {
   readonly query: string;
-  /** The first of them, as a snapshot shows them. */
+  /** The first matching elements, as lines of a snapshot. */
   readonly matches: readonly string[];
   readonly count: number;
 }
@@ -29,10 +29,10 @@ export interface FindResult extends PageInfo {
 const READABLE_TEXT = pageFunction(new URL('page/readable-text.ts', import.meta.url));
 const MAX_QUERY = 200;
 const MAX_FIND_MATCHES = 20;
-/** A line of what can be acted on. Plain text may say anything. */
+/** Matches the line of an element with a ref. Plain text may contain anything. */
 const ELEMENT_LINE = /^- (?!text: ).*\[ref=e\d+\]/;
 
-/** The page's readable text, a part at a time. */
+/** Returns a part of the page's readable text. */
 const pageText: PageAction = async (context, { offset = 0 }): Promise<PageTextResult> => {
   const { host } = context;
   if (!isCount(offset)) {
@@ -61,7 +61,7 @@ const pageText: PageAction = async (context, { offset = 0 }): Promise<PageTextRe
   };
 };
 
-/** The elements whose line has all the words, with refs as a fresh snapshot gives them. */
+/** Finds elements whose line contains all the words. The refs are those of a new snapshot. */
 const find: PageAction = async (context, { query }): Promise<FindResult> => {
   const { tab } = context;
   if (!isText(query) || query.trim() === '' || query.length > MAX_QUERY) {
@@ -92,7 +92,7 @@ function withoutGaps(text: string): string {
     .trim();
 }
 
-/** Capitals and full-width letters make no difference. */
+/** Makes upper case and full-width characters equal to their usual form. */
 function folded(text: string): string {
   return text.normalize('NFKC').toLowerCase();
 }

@@ -131,7 +131,7 @@ test('a tab that its person brings is used, unless they have blocked its site or
   assert.deepEqual(refusals.at(-1), { tabId: 5, sessionId: 's', code: 'tab-limit', limit: 4 });
   // What has come by a click of the agent's own looks the same, and changes nothing where it looks.
   const { notes } = Object(await run('find', { query: 'pay', tabId: 3 }));
-  assert.match(String(notes), /It is tab 3:.*left to the user: you have 4 tabs already/);
+  assert.match(String(notes), /It is tab 3:.*handed back to the user: you have 4 tabs already/);
 });
 
 test('a tab that its person takes back in the middle of a call is left alone from then on', async () => {

@@ -19,11 +19,13 @@ export interface ChromeExecutorOptions extends ToolCallServices {
 
 type Arguments = Readonly<Record<string, unknown>>;
 
-/** Of one call, without what the person takes from it by a pause. */
+/** Timeout for one call. The time of a pause does not count. */
 const CALL_TIMEOUT_MS = 140_000;
 const MAX_OUTCOME_TITLE = 160;
 
-/** Runs what the agent asks for in the person's Chrome: of each conversation one call after the other. */
+/**
+ * Runs the agent's tool calls in the user's Chrome. The calls of a session run one after the other.
+ */
 export class ChromeExecutor {
   readonly #options: ChromeExecutorOptions;
 
@@ -31,7 +33,10 @@ export class ChromeExecutor {
     this.#options = options;
   }
 
-  /** Answers what `renderChromeTool` words. Rejects with a code and a text for the agent. */
+  /**
+   * Resolves with a result for `renderChromeTool`. Rejects with an error that is worded for the
+   * agent.
+   */
   run(
     tool: ChromeToolName,
     values: Arguments,
@@ -59,7 +64,7 @@ export class ChromeExecutor {
       operation = await operations.begin(caller, displayStep(tool, values), signal);
       group.operation = operation;
       if (group.current !== undefined) operation.focus(group.current);
-      // A person takes as long as they need.
+      // The user may take as long as they need.
       if (tool !== 'request_handoff') {
         timer = setTimeout(() => deadline.abort(timedOut()), CALL_TIMEOUT_MS);
       }
@@ -83,14 +88,16 @@ export class ChromeExecutor {
       if (group.operation === operation) group.operation = undefined;
     }
 
-    /** Whatever it broke off with, the reason is why it had to. */
+    /** Returns the stop or the timeout if that has caused the error. */
     function failureOf(error: unknown): unknown {
       if (operation?.stopped) return operation.stopError;
       return deadline.signal.aborted && !signal.aborted ? deadline.signal.reason : error;
     }
   }
 
-  /** What has come of the call, or has happened meanwhile, beside what the agent has asked for. */
+  /**
+   * Returns what the call has caused, or what has happened meanwhile, beyond the result itself.
+   */
   #notesOf(group: ChromeSessionGroup): { readonly notes?: readonly string[] } {
     const tab = group.tabs.get(group.current ?? -1);
     const ofPage = tab ? this.#options.access.takeNotes(tab) : [];
@@ -98,7 +105,7 @@ export class ChromeExecutor {
     return notes.length > 0 ? { notes } : {};
   }
 
-  /** Of this moment: it may have changed while the person had the page. */
+  /** Returns the current connection. It may have changed during a pause. */
   #link(): ChromeConnection {
     const { bridge } = this.#options;
     const link = bridge.current();
@@ -106,7 +113,7 @@ export class ChromeExecutor {
     throw chromeUnavailable(unavailableReasonOf(bridge.status()));
   }
 
-  /** Shows the person a tab of the conversation's, when it can. */
+  /** Brings a session's tab to the front. Returns false if that is not possible. */
   async bringForward(sessionId: string, tabId: number): Promise<boolean> {
     const { bridge, groups, access, log } = this.#options;
     const link = bridge.current();

@@ -6,7 +6,7 @@ import { ChromeToolError } from '../tool-error.ts';
 
 export type ChromeCapture = Awaited<ReturnType<typeof captureInCssPixels>>;
 
-/** What the agent wants to know of a picture. */
+/** The agent's question about a picture. */
 export interface ChromeLookQuestion {
   readonly question?: string;
   readonly element?: string;
@@ -19,15 +19,15 @@ export interface ChromeLookResult {
   readonly model: string;
   readonly description: string;
   readonly notice?: string;
-  /** What it has cost, where that is known. */
+  /** Null if the cost is unknown. */
   readonly credits: number | null;
   readonly width: number;
   readonly height: number;
 }
 
-/** Has a model of the harness look at pictures, which costs the person credits. */
+/** Lets a vision model describe pictures. Each picture costs the user credits. */
 export interface ChromeLook {
-  /** Rejects when there is no such model, before anybody takes a picture. */
+  /** Rejects if no vision model is available. Call before taking the picture. */
   choose(signal: AbortSignal): Promise<void>;
   describe(
     capture: ChromeCapture,

@@ -8,12 +8,14 @@ import { isChromeToolName } from './tool-set.ts';
 
 export interface ChromeToolHandlerOptions {
   readonly executor: Pick<ChromeExecutor, 'run'>;
-  /** Whether the agent uses Chrome now, whatever tools the harness was last told of. */
+  /**
+   * Resolves with true if the agent may use Chrome now, whatever tools the harness still lists.
+   */
   readonly isChosen: () => Promise<boolean>;
   readonly log: AgentBrowserLog;
 }
 
-/** Lets the agent's calls into Chrome. It never fails: the agent is told whatever becomes of them. */
+/** Handles the agent's tool calls. It never rejects: errors are returned as text for the agent. */
 export function createChromeToolHandler(options: ChromeToolHandlerOptions): ToolCallHandler {
   const { executor, isChosen, log } = options;
   const refused = (text: string) => toToolResult(text, { isError: true });

@@ -19,7 +19,7 @@ import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeLook } from './look-client.ts';
 import type { ChromeToolName } from './tool-set.ts';
 
-/** All that a call can work with. */
+/** The services that a tool call needs. */
 export interface ToolCallServices extends ChromeTabs {
   readonly operations: ChromeOperations;
   readonly writes: ChromeWrites;
@@ -36,14 +36,14 @@ const MAX_URL = 8192;
 const MAX_QUESTION = 2000;
 const MAX_ELEMENT = 300;
 const LOOK_MAX_BYTES = 2 * 1024 * 1024;
-/** Says neither where it is nor what is there. */
+/** Replaces the address and title of a blocked tab. */
 const BLOCKED_TAB = {
   url: '',
   title: '被禁止的网站 (a website the user blocked; its address and title are hidden)',
   blocked: true,
 };
 
-/** What each tool does. */
+/** The implementation of each tool. */
 export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = {
   async tabs_context(chrome, call, { createIfEmpty }) {
     const { groups } = chrome;
@@ -59,7 +59,7 @@ export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = 
   async tabs_create({ addresses, groups, navigate }, call, values) {
     const url = optionalText('url', values.url, MAX_URL);
     if (url !== undefined) {
-      // Before there is a tab that would stay open for nothing.
+      // Checked before a tab is opened that would then stay empty.
       const place = { sessionId: call.group.sessionId, tabId: -1 };
       addresses.assertTarget(place, url);
       await addresses.assertReadable(place, url);
@@ -127,7 +127,7 @@ export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = 
     const tab = await ownTab(chrome, call, { tabId });
     await host.focusTab(tab, signal);
     await operations.handoff(group.sessionId, request, signal);
-    // Meanwhile the person may have closed it, or Chrome itself.
+    // The user may have closed the tab, or Chrome.
     await groups.list(call);
     const after = group.tabs.get(tab.tabId);
     if (!after) throw groups.notInGroup(group.sessionId, tab.tabId);

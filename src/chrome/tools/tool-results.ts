@@ -7,11 +7,11 @@ import type { ChromeToolName } from './tool-set.ts';
 
 type Result = Readonly<Record<string, unknown>>;
 
-/** Nor does the agent open a longer one. */
+/** The agent cannot open longer addresses either. */
 const LONGEST_URL = 8192;
 const WRITTEN = 'Refs may have changed: call read_page (or find) before the next step.';
 
-/** What each tool's result is in words. */
+/** Describes the result of each tool for the agent. */
 const WORDS: Readonly<Record<ChromeToolName, (result: Result) => readonly string[]>> = {
   tabs_context({ tabs, max }) {
     const listed = Array.isArray(tabs) ? tabs.filter(isRecord) : [];
@@ -104,7 +104,7 @@ const WORDS: Readonly<Record<ChromeToolName, (result: Result) => readonly string
   file_upload: writeWords,
 };
 
-/** What the agent is told when a tool has done its work. */
+/** Returns the text of a result for the agent. */
 export function renderChromeTool(tool: ChromeToolName, result: object): string {
   const page = isRecord(result) ? result : {};
   const notes = Array.isArray(page.notes) ? page.notes.filter(isText) : [];
@@ -130,7 +130,7 @@ function pageLine(page: Result): string {
   return `Tab ${page.tabId}: ${describePage(page)}`;
 }
 
-/** A page gives itself any title and address, however long. */
+/** A page can have a title and an address of any length. */
 function describePage({ title, url }: Result): string {
   const address = textOf(url).slice(0, LONGEST_URL);
   return `${clip(textOf(title)) || '(no title)'} — ${address || 'about:blank'}`;
@@ -140,7 +140,10 @@ function textOf(value: unknown): string {
   return isText(value) ? value : '';
 }
 
-/** What pages are read by names the tools of the built-in browser, also in what a page says. */
+/**
+ * Shared texts name the tools of the built-in browser. They are replaced everywhere, even in a
+ * page's own text.
+ */
 const TOOL_NAMES: readonly (readonly [builtin: RegExp, chrome: string])[] = [
   [/browser_snapshot/g, 'read_page'],
   [/browser_list_tables/g, 'list_tables'],
@@ -154,7 +157,7 @@ function chromeWording(text: string): string {
   return TOOL_NAMES.reduce((worded, [builtin, chrome]) => worded.replace(builtin, chrome), text);
 }
 
-/** A tool's answer, and behind it the picture that it has taken. */
+/** Creates the result of a tool call: a text, and a picture if there is one. */
 export function toToolResult(
   text: string,
   { isError = false, image }: { readonly isError?: boolean; readonly image?: unknown } = {},
@@ -166,7 +169,7 @@ export function toToolResult(
   return { content, isError };
 }
 
-/** What the agent is told of a failure. Nothing for one that nobody expected. */
+/** Returns the text of an error for the agent, or undefined for an unexpected error. */
 export function chromeToolFailure(error: unknown, cancelled: boolean): string | undefined {
   const told = (code: string) => `Error (${code}): ${describeError(error)}`;
   const known = toolErrorCode(error);

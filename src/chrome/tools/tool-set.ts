@@ -28,7 +28,7 @@ const HIGH_RISK = {
 const CONFIRMATION_NOTE =
   "Writes follow the user's website rules (a site set to read-only or blocked refuses them; on a site with no rule the user is asked first) and high-risk actions (form submits, names such as 删除/审批/提交, or highRisk: true) wait for the user's confirmation in Chrome or Orvane AI. user-denied and not-confirmed mean nothing was done.";
 
-/** What the agent can do in the person's Chrome, as the model reads it. */
+/** The tools for the user's Chrome, as the model sees them. */
 export const CHROME_TOOLS = [
   tool(
     'tabs_context',
@@ -197,7 +197,7 @@ export function isChromeToolName(name: string): name is ChromeToolName {
   return CHROME_TOOLS.some((tool) => tool.name === name);
 }
 
-/** In the order in which models know them. */
+/** Creates a tool definition, with its members in the usual order. */
 function tool<Name extends string>(
   name: Name,
   description: string,

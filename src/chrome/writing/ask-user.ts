@@ -18,7 +18,7 @@ import { chromeUnavailable, notInGroupError } from '../tabs/tab-errors.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeWriteContext, ChromeWriteStep } from './write-gate.ts';
 
-/** Settles with the person's yes. Rejects with a no, and when none came. */
+/** Resolves when the user has agreed. Rejects if they refuse, or do not answer in time. */
 export type AskUser = (
   write: ChromeWriteContext,
   step: ChromeWriteStep,
@@ -30,20 +30,20 @@ const FOCUSED_FIELD = `() => {
   return activeElement?.matches('html, body') ? null : activeElement;
 }`;
 
-/** Asks in Chrome, beside the element, and in the app. */
+/** Asks the user in Chrome, next to the element, and in the app. */
 export function createAskUser(options: {
   readonly host: ChromeTabHost;
   readonly broker: ChromeConfirmBroker;
   readonly operations: Pick<ChromeOperations, 'setConfirm' | 'snapshot' | 'onChange'>;
 }): AskUser {
   const { host, broker, operations } = options;
-  /** The open questions. The first has been brought before the person. */
+  /** The open questions. The tab of the first one was brought to the front. */
   const asking: ChromeWriteContext[] = [];
 
   return async function ask(write, step, question) {
     asking.push(write);
     try {
-      // Whoever is about to answer one question would answer the next one that takes its place.
+      // Otherwise, a user who is about to answer one question might answer the next one by mistake.
       if (asking[0] === write) await host.focusTab(write.tab, write.signal);
       return await askAt(write, step, question);
     } finally {
@@ -62,7 +62,7 @@ export function createAskUser(options: {
     const asked = { ...question, tabId: tab.tabId, ...(input !== undefined && { input }) };
     const show = ({ sessionId: _, tabId: __, ...shown }: ChromeConfirmRequest) =>
       operations.setConfirm(sessionId, { ...shown, ...(rect && { rect }) });
-    // The person may close the tab, drag it away or quit Chrome in place of an answer.
+    // Instead of answering, the user may close the tab, move it out of the group, or quit Chrome.
     const gone = new AbortController();
     const stopWatching = operations.onChange(() => {
       const { sessions } = operations.snapshot();
@@ -88,7 +88,7 @@ export function createAskUser(options: {
     return answer;
   }
 
-  /** Without one, the question stands beside the bar. */
+  /** Returns the place of the element, or undefined. The question is then shown above the bar. */
   async function rectFor(
     write: ChromeWriteContext,
     { element }: ChromeWriteStep,
@@ -103,7 +103,7 @@ export function createAskUser(options: {
   }
 }
 
-/** Returns whether the event says that the tab shows another page, or that the page has crashed. */
+/** Returns true if the tab shows another page now, or the page has crashed. */
 function endsPage(event: CdpEvent): boolean {
   if (event.kind === 'detached') return false;
   if (event.method === 'Inspector.targetCrashed') return true;

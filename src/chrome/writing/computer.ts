@@ -35,7 +35,7 @@ const REMEMBER_PLACES = pageFunction(new URL('page/remember-places.ts', import.m
 const MAX_WAIT_SECONDS = 10;
 const SCREENSHOT_MAX_BYTES = 1_500_000;
 
-/** The agent's mouse, keyboard and eyes on a page. */
+/** Creates the tool with which the agent uses mouse and keyboard, and takes screenshots. */
 export function createComputer(parts: ChromeWriterServices): ChromeWrite {
   const { host } = parts;
 

@@ -40,7 +40,7 @@ export const UPLOAD_ERRORS: UploadErrors = {
   notFile: (name) => badRequest(`${name} is not a file; nothing was uploaded.`),
 };
 
-/** Puts files of the conversation's own folder into a file field. */
+/** Creates the tool that uploads files from the session's workspace. */
 export function createFileUpload({
   host,
   authorize,

@@ -27,7 +27,7 @@ const LONGEST_VALUE = 1000;
 
 type FormValue = string | number | boolean | readonly string[];
 
-/** Sets the value of a form field or an editor in one step. */
+/** Creates the tool that sets the value of a form field or an editor in one step. */
 export function createFormInput({
   host,
   authorize,

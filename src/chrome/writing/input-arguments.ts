@@ -8,12 +8,12 @@ const LONGEST_KEY = 64;
 const MAX_COORDINATE = 100_000;
 
 export interface RequestedKey {
-  /** As the agent has written it. */
+  /** The key as the agent has written it. */
   readonly name: string;
   readonly press: KeyPress;
 }
 
-/** "Tab Tab Enter": the first word that is no key is told, before there are too many of them. */
+/** Parses a list such as "Tab Tab Enter". An unknown key is reported before the number of keys. */
 export function parseKeySequence(value: unknown): readonly RequestedKey[] {
   if (!isText(value) || value.trim() === '' || value.length > LONGEST_SEQUENCE) {
     throw badRequest(
@@ -34,7 +34,7 @@ export function parseKeySequence(value: unknown): readonly RequestedKey[] {
   return keys;
 }
 
-/** The keys that are held while the mouse clicks, as one number. */
+/** Returns the modifier keys of a click as a bit mask. */
 export function parseClickModifiers(value: unknown): number {
   if (value === undefined) return 0;
   if (!isText(value) || value.length > LONGEST_KEY) {

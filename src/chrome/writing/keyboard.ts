@@ -31,13 +31,13 @@ import {
 const SELECTED_TEXT = pageFunction(new URL('page/selected-text.ts', import.meta.url));
 const LONGEST_TEXT = 20_000;
 const MAX_REPEAT = 100;
-/** On a Mac, pages do nothing by themselves for these; the browser has to be told. */
+/** On a Mac, these keys only work if the browser gets the editing command with them. */
 const MAC_COMMANDS: Readonly<Record<string, string>> = {
   a: 'selectAll',
   z: 'undo',
 };
 
-/** What the agent types and presses, by its names for both. */
+/** Creates the keyboard actions, by the agent's names for them. */
 export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServices) {
   /** Returns false if nothing is selected. The key may then mean something else to the page. */
   async function copy(write: ChromeWriteContext): Promise<boolean> {
@@ -69,7 +69,7 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
     }
     let dialog: FileDialog | undefined;
     for (const { name, press } of Array.from({ length: repeat }, () => keys).flat()) {
-      // Each is judged on the page that the one before has left.
+      // Each key is judged on the page as the previous key has left it.
       const step = { action: 'press_key', key: name, input: name, refusePassword: true } as const;
       const target = await authorize(write, step);
       const use = clipboardUseOf(press);
@@ -107,7 +107,7 @@ async function typeAtFocus(
   return element;
 }
 
-/** Types into the page while the extension's own elements are out of the way. */
+/** Types into the page while the extension's overlay is hidden. */
 export function createPageKeyboard(write: ChromeWriteContext): PageKeyboard {
   const { host, tab, signal } = write;
   return {
@@ -145,7 +145,7 @@ function usersClipboard(): ChromeToolError {
   );
 }
 
-/** Presses a key where the focus was when the press was judged, or not at all. */
+/** Presses a key only if the element that was judged still has the focus. */
 async function pressKey(
   context: ActionContext<ChromeTabHost, ChromeTab>,
   { element }: Pick<WriteTarget, 'element'>,

@@ -39,7 +39,10 @@ const OPENS_TAB = `function () {
   const link = this.closest('a, area');
   return link?.getAttribute('target')?.toLowerCase() === '_blank';
 }`;
-/** With it Chrome opens the new tab behind the one that the person writes in, and they lose no letters. */
+/**
+ * With this modifier, Chrome opens the new tab in the background, so that the user can go on typing
+ * in their own.
+ */
 const BEHIND = modifierBits([COMMAND_KEY]);
 const CLICKS = {
   left_click: { verb: 'Clicked', button: 'left', count: 1 },
@@ -58,7 +61,7 @@ const DIRECTIONS: Readonly<Record<string, Point>> = {
 const WHEEL_TICK = 100;
 const MAX_WHEEL_TICKS = 30;
 
-/** Each way to use the mouse on a page, by the agent's name for it. */
+/** Creates the mouse actions, by the agent's names for them. */
 export function createMouse({ host, authorize, operations }: ChromeWriterServices) {
   const click =
     ({ verb, button, count }: (typeof CLICKS)[keyof typeof CLICKS]): ComputerWrite =>
@@ -106,7 +109,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
     );
   }
 
-  /** One event of the mouse, with nothing of ours in its way. */
+  /** Sends a mouse event while the overlay is hidden. */
   async function send(write: ChromeWriteContext, event: object): Promise<void> {
     const { tab, signal } = write;
     const method = 'Input.dispatchMouseEvent';
@@ -162,14 +165,14 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
   };
 }
 
-/** People scroll while they watch, and pages grow while the agent thinks. */
+/** The user may have scrolled, or the page may have changed, while the agent was thinking. */
 const movedOn = (point: Point) =>
   new AgentBrowserError(
     'stale-ref',
     `the page changed after your last screenshot, and something else is now at ${describePoint(point)}. Nothing was clicked. Take a new screenshot.`,
   );
 
-/** Where the agent points to, unless it names an element. */
+/** Returns the coordinate of the call, or undefined if it names an element. */
 function pointIn({ ref, coordinate }: ActionArguments): Point | undefined {
   if (ref !== undefined) return undefined;
   const point = coordinateArg(coordinate);
@@ -186,7 +189,7 @@ export const middleOf = ({ x, y, width, height }: ElementBox): Point => ({
 
 const describePoint = ({ x, y }: Point) => `(${Math.round(x)}, ${Math.round(y)})`;
 
-/** The element that a click there would reach. */
+/** Returns the element that a click at this point would reach. */
 async function nodeAt(
   context: ActionContext<ChromeTabHost, ChromeTab>,
   { x, y }: Point,

@@ -32,19 +32,19 @@ import type { AskUser } from './ask-user.ts';
 /** One change of a page, before it is made. */
 export interface ChromeWriteStep {
   readonly action: Exclude<ChromeConfirmQuestion['action'], 'read'>;
-  /** Absent for text and keys, which go to whatever has the focus. */
+  /** Undefined for text and keys, which go to the focused element. */
   readonly element?: ElementRef;
   readonly key?: string;
-  /** What the person is shown of a text, a key, a choice or a file. */
+  /** The text, key, option or file names that the user is shown. */
   readonly input?: string;
-  /** Nothing of it may go into a field for passwords. */
+  /** Refuses password fields. */
   readonly refusePassword?: boolean;
 }
 
-/** What has been settled for the whole of one tool call. */
+/** What the user has agreed to for the whole tool call. */
 export interface CallConsent {
   clearedHost: string | undefined;
-  /** The agent calls it high-risk itself: that counts for its first write. */
+  /** True if the agent has marked the call as high-risk. Counts for its first write only. */
   declared: boolean;
   readonly impact: string | undefined;
 }
@@ -71,8 +71,8 @@ export interface ChromeWriteContext extends ActionContext<ChromeTabHost, ChromeT
 }
 
 /**
- * Lets a write pass, after the person's word where it takes one; rejects with why not. Answers what
- * it was judged on, which is what it may be done to.
+ * Resolves when the write is allowed, if necessary after asking the user, with the element that was
+ * judged. Only that one may be changed. Rejects if the write is refused.
  */
 export type AuthorizeWrite = (
   write: ChromeWriteContext,
@@ -98,7 +98,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     return agreed;
   };
 
-  /** What is written to, where that matters, and why it is of high risk, if it is. */
+  /** Returns the element, if it matters, and the reasons why the write is high-risk. */
   async function judge(
     write: ChromeWriteContext,
     step: ChromeWriteStep,
@@ -117,7 +117,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     return { target, reasons: highRiskReasonsFor(question, await highRisk.get(), log) };
   }
 
-  /** Asks the person, and answers what they have agreed to. */
+  /** Asks the user, and returns the element that they have agreed to. */
   async function confirm(
     write: ChromeWriteContext,
     step: ChromeWriteStep,
@@ -143,7 +143,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     const answer = await ask(write, step, { ...request, ...question, action });
     if (answer === 'trust-site') await trust(hostname, sessionId);
 
-    // People think for a while, and pages go on meanwhile.
+    // The page may have changed while the user was thinking.
     const hostNow = siteHostOf(urlHost(await addressOf(write)));
     if (hostNow !== request.host) throw staleSite(hostNow);
     const present = await inspect(write, step);
@@ -169,7 +169,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     return new AgentBrowserError(code, describeSiteDenial(denial));
   }
 
-  /** The person has said yes to this write in any case. */
+  /** Stores the rule. The write goes on even if that fails, because the user has allowed it. */
   async function trust(hostname: string, sessionId: string): Promise<void> {
     const place = `session=${sessionId} host=${hostname}`;
     try {
@@ -181,7 +181,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   }
 }
 
-/** Where the tab is at this moment. Its refs are no good at another address. */
+/** Returns the page's current address. Forgets the refs if it has changed. */
 async function addressOf(context: ActionContext<ChromeTabHost, ChromeTab>): Promise<string> {
   const { tab } = context;
   const href = nonEmptyText(await evaluate(context, '() => location.href', []));

@@ -10,7 +10,7 @@ import type { ChromeOperations } from '../session/operations.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { AuthorizeWrite, ChromeWriteContext } from './write-gate.ts';
 
-/** What every way to write on a page stands on. */
+/** The services that all tools need that change a page. */
 export interface ChromeWriterServices {
   readonly host: ChromeTabHost;
   readonly authorize: AuthorizeWrite;
@@ -18,18 +18,18 @@ export interface ChromeWriterServices {
   readonly operations: Pick<ChromeOperations, 'aim'>;
 }
 
-/** One of the things that the agent does with its mouse, its keyboard and its eyes. */
+/** One action of the `computer` tool. */
 export type ComputerWrite = (write: ChromeWriteContext, values: ActionArguments) => Promise<object>;
 
 const LONGEST_INPUT = 200;
 
-/** What a person is shown of a text, in one line. */
+/** Returns the text in one line, shortened for the user. */
 export function toDisplayInput(text: string): string {
   const line = text.replace(/\s+/g, ' ');
   return line.length > LONGEST_INPUT ? `${line.slice(0, LONGEST_INPUT)}…` : line;
 }
 
-/** What the agent is told, and where it is now. */
+/** Creates the result of a write: what was done, and the tab's page. */
 export const toWriteResult = ({ tabId, url, title }: ChromeTab, words: string) => ({
   tabId,
   url,
@@ -58,7 +58,7 @@ export async function runPageInput(
 export const afterFileDialog = (dialog: FileDialog | undefined) =>
   dialog ? '. The page asked for a file: use file_upload' : '';
 
-/** What is seen of the page, without its scroll bars: as in a picture of it. */
+/** Returns the size of the visible page without its scroll bars, as in a screenshot. */
 export async function viewportSize(context: ActionContext<ChromeTabHost, ChromeTab>) {
   const { viewportWidth: width, viewportHeight: height } = await position(context);
   return { width, height };

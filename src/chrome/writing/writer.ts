@@ -14,7 +14,7 @@ export interface ChromeWriterOptions extends Omit<WriteGateOptions, 'ask' | 'con
   readonly operations: ChromeOperations;
 }
 
-/** All by which the agent changes a page in the person's Chrome. Nothing of it passes without the gate. */
+/** Creates the tools that change pages in the user's Chrome. Each change is authorized first. */
 export function createChromeWriter(options: ChromeWriterOptions): ChromeWrites {
   const { host, clipboards, operations } = options;
   const authorize = createWriteGate({

@@ -1,4 +1,4 @@
-/** What a person would read: the main part of the page where it has one. */
+/** Returns the visible text of the page's main part, or of the whole page if none is marked. */
 export function readableText(): string {
   const main = document.querySelector<HTMLElement>('main, [role=main]');
   const part = main ?? document.querySelector<HTMLElement>('article') ?? document.body;

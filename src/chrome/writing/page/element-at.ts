@@ -1,4 +1,7 @@
-/** What a click there would reach, also inside the page's frames and components as far as the page itself sees. */
+/**
+ * Returns the element that a click would reach, also in frames and web components that the page can
+ * access.
+ */
 export function elementAt(x: number, y: number): Element | null {
   let found = document.elementFromPoint(x, y);
   for (;;) {

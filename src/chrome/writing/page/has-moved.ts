@@ -1,6 +1,9 @@
-/** Whether what is there now was elsewhere in the agent's latest picture. What is new may stand for the same. */
+/**
+ * Returns true if the element at this point was elsewhere in the latest screenshot. New elements do
+ * not count: they may have replaced the old ones.
+ */
 export function hasMoved(x: number, y: number): boolean {
-  /** Where two elements meet, the browser rounds. */
+  /** Tolerance in pixels, because the browser rounds the edges of elements. */
   const EDGE = 2;
   const found = document.elementFromPoint(x, y);
   const before = found && globalThis.pictured?.get(found);

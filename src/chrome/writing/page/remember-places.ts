@@ -1,11 +1,14 @@
 declare global {
-  /** Where each element was when the agent's latest picture was taken. The page's own scripts don't see it. */
+  /**
+   * The place of each element in the latest screenshot. The page's own scripts don't see this
+   * variable.
+   */
   var pictured: WeakMap<Element, DOMRect> | undefined;
 }
 
-/** Called with each picture that the agent gets, since it points to what it has seen there. */
+/** Call with each screenshot, because the agent clicks at points that it has seen there. */
 export function rememberPlaces(): void {
-  // Measured in one go: more elements take too long.
+  // The number is limited, because all elements are measured at once.
   const elements = [...document.querySelectorAll('body *')].slice(0, 20_000);
   globalThis.pictured = new WeakMap(
     elements.map((element) => [element, element.getBoundingClientRect()]),

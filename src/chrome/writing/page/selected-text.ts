@@ -1,4 +1,7 @@
-/** What "copy" would take, also inside the page's frames and components as far as the page itself sees. */
+/**
+ * Returns the text that "Copy" would take, also in frames and web components that the page can
+ * access.
+ */
 export function selectedText(): string {
   let focused: (Element & Partial<HTMLInputElement & HTMLIFrameElement>) | null =
     document.activeElement;
