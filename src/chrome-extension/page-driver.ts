@@ -57,7 +57,7 @@ const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was 
 
 export function createPageDriver({ tell, expectArrival, settings }: PageDriverOptions): PageDriver {
   let actedAt = -LATELY_MS;
-  const withPersonsFocus = new Set<number>();
+  const usedByUser = new Set<number>();
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
     if (tabId === undefined) return;
@@ -72,7 +72,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
   });
 
   chrome.webNavigation.onCommitted.addListener(({ tabId, frameId }) => {
-    if (frameId === 0) withPersonsFocus.delete(tabId);
+    if (frameId === 0) usedByUser.delete(tabId);
   });
 
   async function detach({ tabId }: { readonly tabId: number }): Promise<void> {
@@ -108,10 +108,10 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
         if (method === 'Input.insertText' && focused.includes('other')) {
           throw new Refusal('no-text-field');
         }
-        if (withPersonsFocus.has(tabId)) throw new Refusal('persons-focus');
+        if (usedByUser.has(tabId)) throw new Refusal('persons-focus');
       }
       if (params.type === 'mousePressed') {
-        withPersonsFocus.delete(tabId);
+        usedByUser.delete(tabId);
         // A click into the active tab of a window gives that window the keyboard, even if another
         // program has it.
         if ((await tabPosition(tabId)) === 'shown') {
@@ -137,7 +137,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
         if (tabId !== undefined) detach({ tabId }).catch(() => {});
       }
     },
-    loseFocus: (tabId) => void withPersonsFocus.add(tabId),
+    loseFocus: (tabId) => void usedByUser.add(tabId),
     actedLately: () => performance.now() - actedAt < LATELY_MS,
   });
 }

@@ -12,7 +12,7 @@ import { createChromeLook } from './tools/look-client.ts';
 import { renderChromeTool } from './tools/tool-results.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
-test('the agent acts in a real Chrome, behind the person’s back and with their leave', async (t) => {
+test('the agent works in a real Chrome, in the background', async (t) => {
   const other = otherExtension(t);
   const { app, chrome, log } = await openTestChrome(t, [other.folder]);
   const looked = Promise.withResolvers<void>();
@@ -49,11 +49,11 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
   };
 
   await chrome.opens('http://shop.test/form');
-  const person = chrome.at('shop.test/form');
-  await person.sees('Say hello');
-  await person.clicks('Your name');
+  const user = chrome.at('shop.test/form');
+  await user.sees('Say hello');
+  await user.clicks('Your name');
 
-  await t.test('a picture that never comes holds nothing up', async () => {
+  await t.test('does not wait forever for an image that never loads', async () => {
     const begun = performance.now();
     assert.match(await call('navigate', { url: 'http://tea.test/unfinished' }), /Unfinished/);
     assert.ok(performance.now() - begun < 30_000);
@@ -79,7 +79,7 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.equal(confirmBroker.answer(asked.id, 'allow-once', 'desk').ok, false);
   });
 
-  await t.test('it fills a form in, where it may once and again', async () => {
+  await t.test('fills in a form after the user has allowed it', async () => {
     const field = await refOf('your name');
     const set = call('form_input', { ref: field, value: 'Agent' });
     await answers('allow-once');
@@ -91,8 +91,8 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.match(await call('get_page_text'), /Hello, Agent/);
   });
 
-  await t.test('pictures come one after the other, and letters go where they belong', async () => {
-    const typing = person.types('Mei');
+  await t.test('takes screenshots in the background, and types in the right field', async () => {
+    const typing = user.types('Mei');
     for (let count = 1; count <= 3; count += 1) {
       assert.match(
         await call('computer', { action: 'screenshot' }),
@@ -104,13 +104,15 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     await call('computer', { action: 'type', text: '!' });
     await call('computer', { action: 'left_click', ref: await refOf('greet') });
     assert.match(await call('get_page_text'), /Hello, .*!/);
-    assert.equal(await person.evaluate(`document.querySelector('input').value`), 'Mei');
+    assert.equal(await user.evaluate(`document.querySelector('input').value`), 'Mei');
   });
 
-  await t.test('text goes to the focused frame, and never to a caret elsewhere', async () => {
-    await call('navigate', { url: 'http://tea.test/form' });
-    const page = chrome.at('tea.test/form');
-    await page.evaluate(`
+  await t.test(
+    'types into the focused frame, and never at a caret in another document',
+    async () => {
+      await call('navigate', { url: 'http://tea.test/form' });
+      const page = chrome.at('tea.test/form');
+      await page.evaluate(`
       document.body.innerHTML = \`
         <style>body > * { position: fixed; left: 0; height: 90px; border: 0 }</style>
         <iframe id=letter style="top: 0"></iframe>
@@ -126,47 +128,48 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
         <script>oninput = ({ target }) => parent.postMessage(target.type + target.value, '*')</script>\`;
       onmessage = ({ data }) => { heard = data; };
     `);
-    const click = (y: number, x = 20) =>
-      call('computer', { action: 'left_click', coordinate: [x, y] });
-    const type = () => call('computer', { action: 'type', text: 'tea' });
+      const click = (y: number, x = 20) =>
+        call('computer', { action: 'left_click', coordinate: [x, y] });
+      const type = () => call('computer', { action: 'type', text: 'tea' });
 
-    await click(20);
-    assert.match(await type(), /^Typed 3/);
-    assert.equal(await page.evaluate('letter.contentDocument.body.textContent'), 'tea');
-    const clickInForeign = async (x: number) => {
-      const clicked = click(120, x);
-      await answers('allow-once');
-      await clicked;
-    };
-    // A password is still one while the page shows it.
-    await clickInForeign(260);
-    await assert.rejects(type(), { code: 'password-field' });
-    await clickInForeign(20);
-    assert.match(await type(), /^Typed 3/);
-    const heard = () => page.evaluate('globalThis.heard');
-    await until('the text', async () => (await heard()) === 'texttea');
+      await click(20);
+      assert.match(await type(), /^Typed 3/);
+      assert.equal(await page.evaluate('letter.contentDocument.body.textContent'), 'tea');
+      const clickInForeign = async (x: number) => {
+        const clicked = click(120, x);
+        await answers('allow-once');
+        await clicked;
+      };
+      // A password field stays secret while the page shows the password.
+      await clickInForeign(260);
+      await assert.rejects(type(), { code: 'password-field' });
+      await clickInForeign(20);
+      assert.match(await type(), /^Typed 3/);
+      const heard = () => page.evaluate('globalThis.heard');
+      await until('the text', async () => (await heard()) === 'texttea');
 
-    const clickFirst = { code: 'not-interactable', message: /Click the field first/ };
-    await click(220);
-    await assert.rejects(type(), { code: 'password-field' });
-    await click(320);
-    await assert.rejects(type(), clickFirst);
-    assert.equal(await page.evaluate('secret.value'), '');
+      const clickFirst = { code: 'not-interactable', message: /Click the field first/ };
+      await click(220);
+      await assert.rejects(type(), { code: 'password-field' });
+      await click(320);
+      await assert.rejects(type(), clickFirst);
+      assert.equal(await page.evaluate('secret.value'), '');
 
-    await clickInForeign(80);
-    await assert.rejects(type(), { code: 'password-field' });
-    await clickInForeign(140);
-    await assert.rejects(type(), clickFirst);
-    assert.equal(await heard(), 'texttea');
-  });
+      await clickInForeign(80);
+      await assert.rejects(type(), { code: 'password-field' });
+      await clickInForeign(140);
+      await assert.rejects(type(), clickFirst);
+      assert.equal(await heard(), 'texttea');
+    },
+  );
 
-  await t.test('the small window of a page is one more tab for the agent', async () => {
+  await t.test('opens popups as tabs of the agent', async () => {
     await call('navigate', { url: 'http://tea.test/windows' });
     await call('computer', { action: 'left_click', ref: await refOf('button') });
     assert.match(await call('tabs_context'), /Say hello — http:\/\/tea\.test\/form/);
   });
 
-  await t.test('a stop ends a look that nobody answers', async () => {
+  await t.test('"stop" ends a call that waits for the vision model', async () => {
     const look = call('look');
     await looked.promise;
     operations.stop('s');
@@ -174,22 +177,22 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     turn += 1;
   });
 
-  await t.test('the person signs in where the agent cannot', async () => {
+  await t.test('hands a page over so that the user can sign in', async () => {
     await call('navigate', { url: 'http://tea.test/sign-in' });
     const handoff = call('request_handoff', { reason: 'login' });
     const paused = await until('the pause', () => operations.paused()[0]);
-    // They turn to it themselves: Chrome says that somebody uses the computer.
+    // The user switches to the tab, because Chrome reports that the computer is in use.
     await link.request('tabs.focus', { tabId: paused.tabId });
     const theirs = chrome.at('tea.test/sign-in');
     await theirs.sees('Please sign in');
-    // Chrome may not know of the pause at their first click.
+    // Chrome may not know of the pause when the user clicks for the first time.
     await until('word of a click', async () => {
       await theirs.clicks('Name');
       return log.some((line) => line.includes('view=paused'));
     });
     assert.equal(operations.resume('s'), true);
     assert.match(await handoff, /^The user pressed Continue/);
-    // What they have turned to there is not what the agent means.
+    // The focus is where the user has clicked, not where the agent expects it.
     const type = () => call('computer', { action: 'type', text: 'Agent' });
     await assert.rejects(type(), { code: 'focus-moved' });
     await call('computer', { action: 'left_click', ref: await refOf('name') });
@@ -255,7 +258,7 @@ test('the agent acts in a real Chrome, behind the person’s back and with their
     assert.match(await call('read_page'), /Orders of May/);
   });
 
-  await t.test('nobody is asked any longer about a tab that has gone', async () => {
+  await t.test('withdraws a question when its tab was closed', async () => {
     await call('navigate', { url: 'http://coffee.test/form' });
     const click = call('computer', { action: 'left_click', ref: await refOf('greet') });
     const refused = assert.rejects(click, { code: 'not-in-group' });

@@ -7,7 +7,7 @@ import { createSignal } from '../common/signal.ts';
 import type { BrowserChoice } from '../page-automation/index.ts';
 import { createTestService } from './test-service.ts';
 
-test('the agent has the tools of Chrome while its plugin runs and the person has chosen Chrome', async (t) => {
+test('offers the tools while the browser plugin runs and Chrome is chosen', async (t) => {
   let browser: BrowserChoice['browser'] = 'chrome';
   const chosen = createSignal<[]>(() => {});
   const log: string[] = [];

@@ -12,17 +12,17 @@ import { extensionIdOf, openDebugger, openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
 import type { ChromeToolName } from './tools/tool-set.ts';
 
-/** A question takes no answer in its first moment: the click may have been for the page. */
+/** A question ignores clicks for a moment after it has appeared. */
 const SETTLED_MS = 800;
 const MANIFEST = join(dirname(import.meta.dirname), 'chrome-extension', 'manifest.json');
 
-test('the extension’s key is that of the id which the app lets in', () => {
+test('the extension’s key matches the id that the app accepts', () => {
   const { key, version } = JSON.parse(readFileSync(MANIFEST, 'utf8'));
   assert.equal(extensionIdOf(Buffer.from(key, 'base64')), chromeExtensionIds.offline);
   assert.equal(version, CHROME_EXTENSION_VERSION);
 });
 
-test('the extension does in the person’s Chrome what the app asks for', async (t) => {
+test('the extension serves the app’s requests in a real Chrome', async (t) => {
   const { app, startApp, chrome } = await openTestChrome(t);
   let link = await app.connection();
   const session = { sessionId: 's', title: 'Buy tea' };
@@ -34,52 +34,49 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     return tab.tabId;
   };
   await chrome.opens('http://shop.test/form');
-  const person = chrome.at('shop.test/form');
-  await person.sees('Say hello');
+  const user = chrome.at('shop.test/form');
+  await user.sees('Say hello');
 
   const tabId = await open();
   const page = openDebugger(link, tabId);
-  await t.test(
-    'it works behind the person’s back, and opens what it clicks there, too',
-    async () => {
-      await link.request('debugger.attach', { tabId });
-      await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
-      await page.goTo('http://tea.test/windows');
-      await page.click('a[target=_blank]');
-      const tabs = await until('the second tab', async () => {
-        const found = await list();
-        return found.length === 2 && found;
-      });
-      await person.clicks('Greet');
-      await person.sees('Hello,');
-      // Nor is the person held back when they turn to something else meanwhile.
-      await page.click('h1');
-      await chrome.opens('http://shop.test/orders');
-      await sleep(300);
-      await chrome.at('shop.test/orders').sees('Orders');
-      // What the agent has opened there can be looked at.
-      const opened = tabs.find((tab) => tab.tabId !== tabId);
-      await link.request('tabs.focus', { tabId: opened?.tabId });
-      await sleep(300);
-      assert.ok((await list()).some(({ active }) => active));
-      // The agent has opened both, and may close them.
-      // A page that asks the person first holds up nobody else.
-      await page.send('Page.enable');
-      await page.see('onbeforeunload = (event) => event.preventDefault()');
-      const closing = tabs.map((tab) => link.request('tabs.close', { tabId: tab.tabId }));
-      assert.notDeepEqual(await list(), []);
-      await until('the question', () =>
-        page.send('Page.handleJavaScriptDialog', { accept: true }).then(
-          () => true,
-          () => false,
-        ),
-      );
-      await Promise.all(closing);
-      assert.deepEqual(await list(), []);
-    },
-  );
+  await t.test('works in background tabs, and opens new ones in the background', async () => {
+    await link.request('debugger.attach', { tabId });
+    await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+    await page.goTo('http://tea.test/windows');
+    await page.click('a[target=_blank]');
+    const tabs = await until('the second tab', async () => {
+      const found = await list();
+      return found.length === 2 && found;
+    });
+    await user.clicks('Greet');
+    await user.sees('Hello,');
+    // The user can switch to another tab meanwhile.
+    await page.click('h1');
+    await chrome.opens('http://shop.test/orders');
+    await sleep(300);
+    await chrome.at('shop.test/orders').sees('Orders');
+    // A tab in the background can be brought to the front.
+    const opened = tabs.find((tab) => tab.tabId !== tabId);
+    await link.request('tabs.focus', { tabId: opened?.tabId });
+    await sleep(300);
+    assert.ok((await list()).some(({ active }) => active));
+    // The agent may close tabs that it has opened. A page that asks whether to leave it does not
+    // block other requests.
+    await page.send('Page.enable');
+    await page.see('onbeforeunload = (event) => event.preventDefault()');
+    const closing = tabs.map((tab) => link.request('tabs.close', { tabId: tab.tabId }));
+    assert.notDeepEqual(await list(), []);
+    await until('the question', () =>
+      page.send('Page.handleJavaScriptDialog', { accept: true }).then(
+        () => true,
+        () => false,
+      ),
+    );
+    await Promise.all(closing);
+    assert.deepEqual(await list(), []);
+  });
 
-  await t.test('a tab that the person brings is theirs', async () => {
+  await t.test('cannot close tabs that the user has added', async () => {
     await open();
     await link.request('settings.open');
     const settings = chrome.at('permissions.html');
@@ -97,7 +94,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await link.request('tabs.refuse', { ...session, tabId: brought, code: 'tab-limit', limit: 4 });
     assert.equal((await list()).length, 1);
     assert.equal(events.includes('tabs.ungrouped'), false);
-    // They move the whole group to a window of its own, where all is as before.
+    // Moving the group to another window changes nothing.
     const tabId = await open();
     await settings.evaluate(`(async () => {
       const [{ id }] = await chrome.tabGroups.query({ title: 'Buy tea' });
@@ -109,7 +106,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await link.request('tabs.close', { tabId });
   });
 
-  await t.test('a page that Chrome has put to sleep wakes for the agent', async () => {
+  await t.test('loads a discarded tab before the agent uses it', async () => {
     const tabId = await open();
     await link.request('debugger.attach', { tabId });
     await openDebugger(link, tabId).goTo('http://tea.test/form');
@@ -121,43 +118,47 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     await link.request('tabs.close', { tabId: id });
   });
 
-  await t.test('what the person forbids on a site is refused, whatever the app says', async () => {
-    const [tab] = await list();
-    assert.ok(tab);
-    const { send, goTo, click, see } = openDebugger(link, tab.tabId);
-    await link.request('debugger.attach', { tabId: tab.tabId });
-    await goTo('http://bank.test/form');
-    const settings = chrome.at('permissions.html');
-    const rule = (site: string, tier: string) =>
-      settings.evaluate(`
+  await t.test(
+    'refuses what the user’s website rules forbid, even if the app allows it',
+    async () => {
+      const [tab] = await list();
+      assert.ok(tab);
+      const { send, goTo, click, see } = openDebugger(link, tab.tabId);
+      await link.request('debugger.attach', { tabId: tab.tabId });
+      await goTo('http://bank.test/form');
+      const settings = chrome.at('permissions.html');
+      const rule = (site: string, tier: string) =>
+        settings.evaluate(`
         document.querySelector('[name=site]').value = '${site}';
         document.querySelector('[name=tier]').value = '${tier}';
         document.querySelector('#add-site').requestSubmit();
       `);
-    const changed = new Promise((resolve) => {
-      link.onEvent(({ name }) => name === 'settings.changed' && resolve(undefined));
-    });
-    await rule('*.test', 'read');
-    await changed;
-    await assert.rejects(click('button'), { code: 'site-read-only' });
-    assert.equal(await see('document.title'), 'Say hello');
-    await rule('bank.test', 'block');
-    await until('the block', async () => (await list())[0]?.blocked);
-    await assert.rejects(see('document.title'), { code: 'site-blocked' });
-    await send('Page.navigate', { url: 'http://tea.test/' });
-    // Nobody is told that the next page is blocked, while the tab still shows this one.
-    await until('the next page', () =>
-      see('document.title').then(Boolean, ({ code }) => {
-        assert.equal(code, 'page-leaving');
-        return false;
-      }),
-    );
-    await assert.rejects(send('Page.navigate', { url: 'http://bank.test/' }), {
-      code: 'site-blocked',
-    });
-  });
+      const changed = new Promise((resolve) => {
+        link.onEvent(({ name }) => name === 'settings.changed' && resolve(undefined));
+      });
+      await rule('*.test', 'read');
+      await changed;
+      await assert.rejects(click('button'), { code: 'site-read-only' });
+      assert.equal(await see('document.title'), 'Say hello');
+      await rule('bank.test', 'block');
+      await until('the block', async () => (await list())[0]?.blocked);
+      await assert.rejects(see('document.title'), { code: 'site-blocked' });
+      await send('Page.navigate', { url: 'http://tea.test/' });
+      // While the tab still shows this page, the agent must not be told that the next one is
+      // blocked.
+      await until('the next page', () =>
+        see('document.title').then(Boolean, ({ code }) => {
+          assert.equal(code, 'page-leaving');
+          return false;
+        }),
+      );
+      await assert.rejects(send('Page.navigate', { url: 'http://bank.test/' }), {
+        code: 'site-blocked',
+      });
+    },
+  );
 
-  await t.test('the app’s own rules are taken over once, and never loosen one', async () => {
+  await t.test('takes over the app’s rules once, and keeps the stricter ones', async () => {
     const ruleFor = (pattern: string, tier: string) => {
       const at = Date.now();
       return { pattern, tier, source: { kind: 'manual', at }, updatedAt: at };
@@ -167,7 +168,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
       ruleFor('*.test', 'block'),
       ruleFor('a.b', 'read'),
     ];
-    // With the extension's own words there are more than can be stored.
+    // Together with the extension's own words, these are too many.
     const keywords = ['付款', ...Array.from({ length: 96 }, (_, index) => `Pay ${index}`)];
     const sent = { rules, keywords };
     const answer = Object(await link.request('settings.migrate', sent));
@@ -183,7 +184,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
     assert.equal(trusted.migrated, true);
   });
 
-  await t.test('either side finds the other again', async () => {
+  await t.test('reconnects after a restart of the app or of Chrome', async () => {
     const { profileId } = link.info;
     await app.stop();
     const again = await startApp();
@@ -198,7 +199,7 @@ test('the extension does in the person’s Chrome what the app asks for', async 
   });
 });
 
-test('people see the agent at work, and only their own word counts', async (t) => {
+test('shows the user what the agent does, and accepts only the user’s own answers', async (t) => {
   const { app, chrome } = await openTestChrome(t);
   const link = await app.connection();
   const told: string[] = [];
@@ -213,7 +214,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
   await link.request('debugger.attach', { tabId });
   await page.goTo('http://shop.test/form');
   await link.request('tabs.focus', { tabId });
-  const person = chrome.at('shop.test/form');
+  const user = chrome.at('shop.test/form');
   const shows = (session: Partial<ChromeSessionDisplay>) => {
     const sessions = [{ sessionId: 's', tabId, state: 'running', steps: [], ...session }];
     return link.request('display.sync', { theme: 'light', locale: 'zh', sessions });
@@ -237,7 +238,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
     });
   const firstAnswer = async () =>
     Object(
-      await person.evaluate(`(() => {
+      await user.evaluate(`(() => {
         const [tree] = globalThis[Symbol.for('closed trees')];
         const { x, y } = tree.querySelector('.answers button').getBoundingClientRect();
         return { x: x + 5, y: y + 5 };
@@ -245,36 +246,42 @@ test('people see the agent at work, and only their own word counts', async (t) =
     );
   const untilTold = (event: string) => until(event, () => told.includes(event));
 
-  await t.test('the bar says what happens, also on the next page, and can be pressed', async () => {
-    await shows({ current: { tool: 'find', target: '茶' } });
-    await person.sees('正在查找「茶」');
-    await page.goTo('http://shop.test/form?next');
-    await person.clicks('暂停');
-    await untilTold('display.control pause');
-    assert.equal(told.includes('user.input page'), false);
-    await person.clicks('Greet');
-    await untilTold('user.input page');
-  });
+  await t.test(
+    'the bar shows the current step, also on the next page, and has working buttons',
+    async () => {
+      await shows({ current: { tool: 'find', target: '茶' } });
+      await user.sees('正在查找「茶」');
+      await page.goTo('http://shop.test/form?next');
+      await user.clicks('暂停');
+      await untilTold('display.control pause');
+      assert.equal(told.includes('user.input page'), false);
+      await user.clicks('Greet');
+      await untilTold('user.input page');
+    },
+  );
 
-  await t.test('people are heard also where the page changes below them', async () => {
-    const isHeard = async () => {
-      told.length = 0;
-      await until('word of it', async () => {
-        await person.presses('b');
-        return told.includes('user.input page');
-      });
-    };
-    await page.see('document.write("<title>All new</title>")');
-    await isHeard();
-    await page.see('location.reload()');
-    await person.sees('Say hello');
-    await person.evaluate(`new Promise((onload) => {
+  await t.test(
+    'reports the user’s input after the page was replaced, and from frames',
+    async () => {
+      const isHeard = async () => {
+        told.length = 0;
+        await until('word of it', async () => {
+          await user.presses('b');
+          return told.includes('user.input page');
+        });
+      };
+      await page.see('document.write("<title>All new</title>")');
+      await isHeard();
+      await page.see('location.reload()');
+      await user.sees('Say hello');
+      await user.evaluate(`new Promise((onload) => {
       const src = 'http://bank.test/sign-in';
       document.body.append(Object.assign(document.createElement('iframe'), { src, onload }));
     }).then(() => document.querySelector('iframe').focus())`);
-    await isHeard();
-    await page.see('document.querySelector("iframe").remove()');
-  });
+      await isHeard();
+      await page.see('document.querySelector("iframe").remove()');
+    },
+  );
 
   await t.test(
     'a page that comes to the front gets no keys that were meant for another',
@@ -289,7 +296,7 @@ test('people see the agent at work, and only their own word counts', async (t) =
       await sleep(300);
       let isTyping = true;
       const typing = (async () => {
-        while (isTyping) await person.presses('b');
+        while (isTyping) await user.presses('b');
       })();
       await link.request('tabs.focus', { tabId });
       await page.see(`${field} = ''`);
@@ -299,36 +306,36 @@ test('people see the agent at work, and only their own word counts', async (t) =
       assert.equal(await page.see(field), '');
       await until('the pause to end', async () => {
         await sleep(SETTLED_MS + 100);
-        await person.presses('b');
+        await user.presses('b');
         return (await page.see(field)) === 'b';
       });
     },
   );
 
-  await t.test('an answer leaves the page’s focus where it was', async () => {
+  await t.test('answering a question keeps the focus in the page', async () => {
     await page.see('document.querySelector("input").focus()');
     await asks('Your name');
     await sleep(SETTLED_MS);
-    await person.sees('要在「Your name」中输入吗？');
-    await person.sees('A text that the agent types');
+    await user.sees('要在「Your name」中输入吗？');
+    await user.sees('A text that the agent types');
     const { x, y } = await firstAnswer();
     const pressedAt = performance.now();
-    await person.clicks('允许一次');
-    // People click twice.
+    await user.clicks('允许一次');
+    // The second click of a double click.
     await page.press(x, y);
     await untilTold('confirm.answer allow-once');
-    // Until then the agent's mouse would meet what keeps a second click from the page.
+    // Until then, the agent's mouse would hit the element that catches a second click.
     await link.request('display.yield', { tabId, yielded: true });
     assert.ok(performance.now() - pressedAt >= 400);
     await link.request('display.yield', { tabId, yielded: false });
     assert.equal(await page.see('document.activeElement.name'), 'name');
   });
 
-  await t.test('neither the agent nor the page answers', async () => {
+  await t.test('neither the agent nor the page can answer a question', async () => {
     told.length = 0;
     await asks('Next');
     await sleep(SETTLED_MS);
-    await person.sees('要在「Next」中输入吗？');
+    await user.sees('要在「Next」中输入吗？');
     const { x, y } = await firstAnswer();
     await link.request('display.yield', { tabId, yielded: true });
     await page.press(x, y);
@@ -346,15 +353,15 @@ test('people see the agent at work, and only their own word counts', async (t) =
         if (ours && !ours.id) document.body.append(ours);
       }).observe(document.documentElement, { childList: true });
     })()`);
-    // Chrome takes a moment to tell that something lies over it.
+    // Chrome reports with a delay that something covers the question.
     await sleep(SETTLED_MS);
-    await person.clicks('允许一次');
-    await person.sees('网页内容遮挡了这个问题');
+    await user.clicks('允许一次');
+    await user.sees('网页内容遮挡了这个问题');
     await page.see(`(() => {
       const host = document.querySelector('#orvane-ai-work');
       Object.assign(host, { hidden: true, inert: true, popover: null }).remove();
     })()`);
-    await person.clicks('停止');
+    await user.clicks('停止');
     await untilTold('display.control stop');
     assert.deepEqual(
       told.filter((event) => event.startsWith('confirm')),
@@ -362,51 +369,54 @@ test('people see the agent at work, and only their own word counts', async (t) =
     );
   });
 
-  await t.test('a page that uncovers or moves the question gets no answer by it', async () => {
-    await page.see(`{
+  await t.test(
+    'ignores clicks on a question that the page has just uncovered or moved',
+    async () => {
+      await page.see(`{
       lure = document.createElement('div');
       lure.popover = 'manual';
       lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
       document.body.append(lure);
       document.body.style.height = '5000px';
     }`);
-    const tricks = {
-      uncovered: ['lure.showPopover()', 'lure.hidePopover()'],
-      scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 50)'],
-    };
-    for (const [name, [before = '', after = '']] of Object.entries(tricks)) {
-      told.length = 0;
-      await asks(name);
-      await person.sees(`要在「${name}」中输入吗？`);
-      await page.see(before);
-      await sleep(SETTLED_MS);
-      await page.see(after);
-      await sleep(200);
-      const { x, y } = await firstAnswer();
-      await page.press(x, y);
-      await sleep(SETTLED_MS);
-      assert.equal(told.includes('confirm.answer allow-once'), false, name);
-      await until('the answer', async () => {
+      const tricks = {
+        uncovered: ['lure.showPopover()', 'lure.hidePopover()'],
+        scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 50)'],
+      };
+      for (const [name, [before = '', after = '']] of Object.entries(tricks)) {
+        told.length = 0;
+        await asks(name);
+        await user.sees(`要在「${name}」中输入吗？`);
+        await page.see(before);
         await sleep(SETTLED_MS);
+        await page.see(after);
+        await sleep(200);
+        const { x, y } = await firstAnswer();
         await page.press(x, y);
-        return told.includes('confirm.answer allow-once');
-      });
-    }
-    await page.see('lure.remove()');
-  });
+        await sleep(SETTLED_MS);
+        assert.equal(told.includes('confirm.answer allow-once'), false, name);
+        await until('the answer', async () => {
+          await sleep(SETTLED_MS);
+          await page.press(x, y);
+          return told.includes('confirm.answer allow-once');
+        });
+      }
+      await page.see('lure.remove()');
+    },
+  );
 
-  await t.test('nothing stays when the agent has gone', async () => {
+  await t.test('removes the overlay when the agent is done', async () => {
     await link.request('display.sync', { theme: 'light', locale: 'zh', sessions: [] });
     const isFree = () => page.see('!document.querySelector("#orvane-ai-work")');
     await until('the end', isFree);
-    // Chrome has kept the page before as it was left.
+    // Chrome restores the page from its cache.
     await page.see('history.back()');
     await until('the page before', () => page.see('location.search === ""'));
     assert.equal(await isFree(), true);
   });
 });
 
-test('the agent does in the page what its person has agreed to there', async (t) => {
+test('acts in the page after the user has answered there', async (t) => {
   const { app, chrome } = await openTestChrome(t);
   const service = createTestService({ bridge: app.bridge });
   await service.start();
@@ -421,44 +431,44 @@ test('the agent does in the page what its person has agreed to there', async (t)
   const { snapshot } = Object(await run('read_page', {}));
   const refOf = (what: string) => new RegExp(`${what}.*\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1];
   const clicking = run('computer', { action: 'left_click', ref: refOf('textbox') });
-  const person = chrome.at('shop.test/form');
-  await person.sees('要点击「Your name」吗？');
-  // Chrome says that somebody uses the computer, so nothing comes to the front until they turn to it.
+  const user = chrome.at('shop.test/form');
+  await user.sees('要点击「Your name」吗？');
+  // Chrome reports that the computer is in use, so nothing comes to the front by itself.
   const turnToTab = () =>
     link.request('tabs.focus', { tabId: service.operations.snapshot().sessions[0]?.tabId });
   await turnToTab();
   await sleep(SETTLED_MS);
-  await person.clicks('允许一次');
+  await user.clicks('允许一次');
   await clicking;
   const typing = run('computer', { action: 'type', text: '小梅' });
-  await person.sees('要在「Your name」中输入吗？');
+  await user.sees('要在「Your name」中输入吗？');
   await sleep(SETTLED_MS);
-  await person.clicks('始终允许此网站');
+  await user.clicks('始终允许此网站');
   await typing;
-  // The person has said that it may.
+  // The user has allowed this site.
   await run('computer', { action: 'left_click', ref: refOf('button') });
-  await person.sees('Hello, 小梅');
+  await user.sees('Hello, 小梅');
 
-  // The system's dialog for files would lie over whatever the person does.
+  // The system's file dialog would cover whatever the user does.
   let isHeldBack = false;
   link.onEvent(({ data }) => {
     isHeldBack ||= Object(data).method === 'Page.fileChooserOpened';
   });
-  await person.evaluate(`document.querySelector('button').onclick = () => {
+  await user.evaluate(`document.querySelector('button').onclick = () => {
     Object.assign(document.createElement('input'), { type: 'file' }).click();
   }`);
   await run('computer', { action: 'left_click', ref: refOf('button') });
   await until('the dialog to be held back', () => isHeldBack);
 
-  // Whoever types elsewhere would answer it.
-  await person.evaluate(`document.querySelector('button').onclick = () => {
+  // The user's next key would answer the dialog.
+  await user.evaluate(`document.querySelector('button').onclick = () => {
     document.title = confirm('Delete it?') ? 'Deleted' : 'Kept';
   }`);
   const asked = Object(await run('computer', { action: 'left_click', ref: refOf('button') }));
   assert.equal(asked.title, 'Kept');
   assert.match(String(asked.notes), /"Delete it\?" in a dialog, which was answered with "Cancel"/);
 
-  // What the person has made larger is in its pictures as the page counts it.
+  // In screenshots of a zoomed page, a pixel is a CSS pixel.
   await link.request('settings.open');
   await chrome.at('permissions.html').evaluate(`(async () => {
     const [{ id }] = await chrome.tabs.query({ url: 'http://shop.test/*' });
@@ -466,20 +476,20 @@ test('the agent does in the page what its person has agreed to there', async (t)
   })()`);
   const picture = Object(await run('computer', { action: 'screenshot' }));
   assert.equal(picture.width, picture.viewport.width);
-  // Nobody looks at the page now, and it scrolls all the same.
-  await person.evaluate('document.body.style.height = "5000px"');
+  // The page scrolls although the tab is in the background.
+  await user.evaluate('document.body.style.height = "5000px"');
   await run('computer', { action: 'scroll', scroll_direction: 'down' });
-  await until('the page to scroll', async () => Number(await person.evaluate('scrollY')) > 0);
+  await until('the page to scroll', async () => Number(await user.evaluate('scrollY')) > 0);
 
-  // The app itself sees nothing in a frame of another site.
-  await person.evaluate(`(() => {
+  // The app itself cannot look into a frame of another site.
+  await user.evaluate(`(() => {
     const frame = document.createElement('iframe');
     frame.style = 'position: fixed; top: 0; left: 0';
     frame.src = 'http://bank.test/sign-in';
     document.body.append(frame);
   })()`);
   const type = async () => {
-    await person.evaluate('document.querySelector("iframe").focus()');
+    await user.evaluate('document.querySelector("iframe").focus()');
     await run('computer', { action: 'key', text: 'Tab Tab x' });
   };
   await until('the field for the password', () =>
@@ -489,8 +499,8 @@ test('the agent does in the page what its person has agreed to there', async (t)
     ),
   );
 
-  // Nor does it go there unseen while another frame hangs.
-  await person.evaluate(`(() => {
+  // Nothing is typed while another frame hangs.
+  await user.evaluate(`(() => {
     const frame = document.createElement('iframe');
     frame.sandbox = 'allow-scripts';
     frame.srcdoc = '<script>for (;;);</script>';
@@ -505,10 +515,10 @@ test('the agent does in the page what its person has agreed to there', async (t)
 
   const handedOver = run('request_handoff', { reason: 'login' });
   await turnToTab();
-  await person.clicks('停止');
+  await user.clicks('停止');
   await assert.rejects(handedOver, { code: 'user-stopped' });
-  // The page is theirs again, to print and to open windows.
+  // The page has its own functions for printing and opening windows again.
   const isTheirs = '[print, open].every((own) => String(own).includes("native"))';
-  await until('the page to be theirs', async () => (await person.evaluate(isTheirs)) === true);
+  await until('the page to be theirs', async () => (await user.evaluate(isTheirs)) === true);
   await assert.rejects(run('tabs_context', {}), { code: 'user-stopped' });
 });

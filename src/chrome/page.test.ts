@@ -4,7 +4,7 @@ import { chromeWebStoreUrl } from './link/extensions.ts';
 import { parseChromeBridgeStatus } from './read-bridge-status.ts';
 import { parseChromeConfirmState } from './read-confirm-state.ts';
 
-test('a page is given nothing of Chrome that makes no sense', () => {
+test('leaves out invalid states of Chrome before a page gets them', () => {
   const status = { state: 'connected', extensionId: 'x', extensionDirectory: '/x' };
   assert.equal(parseChromeBridgeStatus(status), undefined);
   const store = 'b'.repeat(32);

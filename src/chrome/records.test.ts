@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { CHROME_CALLER_META_KEY, parseChromeCaller } from './caller.ts';
 import { parseChromeTabList } from './tab-info.ts';
 
-test('a caller without a conversation is none, and what else is wrong with one is left out', () => {
+test('refuses a caller without a session id, and leaves out other invalid members', () => {
   const caller = (record: object) => parseChromeCaller({ [CHROME_CALLER_META_KEY]: record });
   for (const sessionId of [undefined, '', 7, 'x'.repeat(257)]) {
     assert.equal(caller({ sessionId }), undefined);
@@ -16,7 +16,7 @@ test('a caller without a conversation is none, and what else is wrong with one i
   assert.equal(caller({ sessionId: 's', title: ` a  b\n${'c'.repeat(300)}` })?.title?.length, 200);
 });
 
-test('of the tabs that the extension lists, those count that can be named', () => {
+test('leaves out listed tabs without a valid id', () => {
   const tabs = [
     { tabId: '1' },
     { tabId: 2, active: 'yes', blocked: false },
@@ -29,7 +29,7 @@ test('of the tabs that the extension lists, those count that can be named', () =
   assert.deepEqual(parseChromeTabList(tabs), []);
 });
 
-test('a tab has the address that its page knows, without the text to highlight', () => {
+test('removes the text fragment from the address of a tab', () => {
   const addresses = {
     'http://a.test/#:~:text=tea': 'http://a.test/',
     'http://a.test/#top:~:text=tea': 'http://a.test/#top',

@@ -25,11 +25,11 @@ const shares = (rules: readonly SiteRule[], migrated = true) => ({
 const codeOf = (decision: SiteDecision) =>
   decision.kind === 'deny' ? `${decision.code} ${decision.place ?? 'app'}` : decision.kind;
 
-/** The app with a rule of its own, and a Chrome that answers by the test. */
+/** Creates the settings of an app with one rule, and an extension with these responses. */
 function atWork(answers: RequestAnswers) {
   const link = createTestConnection(answers);
   const ownChanged = createSignal<[]>(() => {});
-  const person = { signedIn: true };
+  const user = { signedIn: true };
   const { siteRules, highRisk } = createExtensionSafetySettings({
     connections: { current: () => link, onConnection: () => () => {} },
     siteRules: {
@@ -39,12 +39,12 @@ function atWork(answers: RequestAnswers) {
       onChange: ownChanged.subscribe,
     },
     highRisk: { get: async () => ({ ...DEFAULT_HIGH_RISK_SETTINGS, confirm: false }) },
-    signedIn: () => person.signedIn,
+    signedIn: () => user.signedIn,
     log() {},
   });
   return {
     link,
-    person,
+    user,
     siteRules,
     highRisk,
     ownChanged,
@@ -53,7 +53,7 @@ function atWork(answers: RequestAnswers) {
   };
 }
 
-test('in Chrome the rules and words hold that the person keeps there, and the app’s switches', async () => {
+test('applies the extension’s rules and high-risk words, and the app’s switches', async () => {
   const trusted = ruleFor('new.test', 'operate');
   const { link, siteRules, highRisk, decides } = atWork({
     'settings.get': () => shares([ruleFor('bank.test', 'block'), ruleFor('bank.test', 'operate')]),
@@ -73,14 +73,14 @@ test('in Chrome the rules and words hold that the person keeps there, and the ap
   assert.equal(link.requests.includes('settings.migrate'), false);
 });
 
-test('the app’s own rules are handed over once somebody is signed in', async () => {
+test('migrates the app’s rules when a user has signed in', async () => {
   const work = atWork({
     'settings.get': () => shares([], false),
     'settings.migrate': ({ rules }) => shares(Object(rules)),
   });
-  work.person.signedIn = false;
+  work.user.signedIn = false;
   assert.equal(await work.decides('own.test'), 'allow');
-  work.person.signedIn = true;
+  work.user.signedIn = true;
   assert.equal(work.times('settings.migrate'), 0);
   work.ownChanged.emit();
   assert.equal(await work.decides('own.test'), 'site-blocked chrome-extension');
@@ -89,7 +89,7 @@ test('the app’s own rules are handed over once somebody is signed in', async (
   assert.equal(work.times('settings.migrate'), 1);
 });
 
-test('the app’s own rules hold where the extension has none to tell', async () => {
+test('applies the app’s rules if the extension does not share its own', async () => {
   const answer = { code: 'aborted' };
   const work = atWork({
     'settings.get': () => {
@@ -97,7 +97,7 @@ test('the app’s own rules hold where the extension has none to tell', async ()
     },
   });
   assert.equal(await work.decides('own.test'), 'site-blocked app');
-  // It may have been busy, and is asked again; one that cannot tell is not.
+  // An extension that failed is asked again, but not one that does not know the request.
   answer.code = 'unknown-method';
   for (let count = 0; count < 3; count += 1) {
     assert.equal(await work.decides('own.test'), 'site-blocked app');

@@ -39,7 +39,7 @@ function openBridge(t: TestContext, known?: ChromeProfileInfo) {
     log() {},
   });
 
-  /** A Chrome that connects, and says hello when there is one. */
+  /** Creates a link to an extension, which sends `hello` if there is one. */
   function connect(hello?: object, origin = originOfExtension(IDS.offline)) {
     const messages = createSignal<[unknown]>(fail);
     const closing = createSignal<[]>(fail);
@@ -65,7 +65,7 @@ function openBridge(t: TestContext, known?: ChromeProfileInfo) {
   return { bridge, connect, saved };
 }
 
-test('only our own extension, in its present form, is let in', (t) => {
+test('accepts only the current version of our own extension', (t) => {
   const { bridge, connect } = openBridge(t);
   const cases = [
     [{ ...HELLO, profileId: 'short' }, undefined, 'bad-hello', undefined],
@@ -84,7 +84,7 @@ test('only our own extension, in its present form, is let in', (t) => {
     assert.equal(link.closed, true);
     assert.equal(bridge.status().problem, problem);
   }
-  // The store looks after its own.
+  // The Chrome Web Store updates its copy itself.
   const { heard } = connect({ ...HELLO, extensionVersion: '1.0.1' }, originOfExtension(IDS.store));
   assert.equal(heard[0]?.type, 'welcome');
   assert.equal(bridge.status().problem, undefined);
@@ -96,7 +96,7 @@ test('only our own extension, in its present form, is let in', (t) => {
   assert.equal(silent.heard.length, 0);
 });
 
-test('one of the person’s profiles is served, until they choose another', (t) => {
+test('accepts one Chrome profile until the user chooses another', (t) => {
   const { bridge, connect, saved } = openBridge(t);
   const first = connect(HELLO);
   const other = { ...HELLO, profileId: 'bbbbbbbb' };
@@ -115,13 +115,13 @@ test('one of the person’s profiles is served, until they choose another', (t) 
   }
 });
 
-test('the choice outlasts the app', async (t) => {
+test('remembers the designated profile after a restart', async (t) => {
   const { bridge, connect } = openBridge(t, { profileId: 'bbbbbbbb' });
   await bridge.restore();
   assert.equal(connect(HELLO).heard[0]?.reason, 'busy');
 });
 
-test('a request is answered by its own answer, or told that there will be none', async (t) => {
+test('matches responses to requests, and rejects open requests when the extension disconnects', async (t) => {
   const { bridge, connect } = openBridge(t);
   const { heard, say } = connect(HELLO);
   const connection = bridge.current();
@@ -146,7 +146,7 @@ test('a request is answered by its own answer, or told that there will be none',
     code: 'request-too-large',
   });
   const left = assert.rejects(connection.request('slow'), { code: 'extension-disconnected' });
-  // The same profile comes again: the new link serves, and the old one's end changes nothing.
+  // The same profile connects again and replaces its old link, whose end changes nothing.
   const again = connect(HELLO);
   await left;
   assert.equal(again.heard[0]?.type, 'welcome');

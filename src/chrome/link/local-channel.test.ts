@@ -14,7 +14,7 @@ import { startLocalChannel } from './local-channel.ts';
 const ORIGIN = `chrome-extension://${'a'.repeat(32)}/`;
 const CHALLENGE = '0'.repeat(64);
 
-test('frames come out as they were sent, however they are cut', () => {
+test('decodes frames however the stream is split', () => {
   const values = ['', { name: '频道' }, Array(500).fill('x')];
   const bytes = Buffer.concat(values.map(encodeFrame));
   for (const size of [1, 3, 7, bytes.length]) {
@@ -55,7 +55,7 @@ async function openChannel(t: TestContext) {
   const channel = await start();
   t.after(() => channel.close());
 
-  /** Plays the program that Chrome starts, up to its proof, and then sends what follows at once. */
+  /** Connects like a native messaging host, and sends `after` together with its proof. */
   async function joinAs(secretOf: (secret: string) => string, ...after: readonly unknown[]) {
     const { address, secret } = JSON.parse(readFileSync(location.tokenFile, 'utf8'));
     const socket = connect(address);
@@ -73,7 +73,7 @@ async function openChannel(t: TestContext) {
   return { channel, location, hosts, start, joinAs };
 }
 
-test('who knows the secret of this run gets in, with all that came behind the proof', async (t) => {
+test('accepts a host that knows the secret, with the messages that follow its proof', async (t) => {
   const { channel, location, hosts, joinAs } = await openChannel(t);
   assert.equal(statSync(location.tokenFile).mode & 0o777, 0o600);
   const socket = await joinAs((secret) => secret, { type: 'hello' });
@@ -90,7 +90,7 @@ test('who knows the secret of this run gets in, with all that came behind the pr
   assert.equal(existsSync(location.tokenFile), false);
 });
 
-test('a stranger’s words end the connection, and a file in the socket’s place the start', async (t) => {
+test('rejects unknown clients, and does not start if a file is in the place of the socket', async (t) => {
   const { channel, location, hosts, start } = await openChannel(t);
   for (const hello of [
     {},

@@ -26,7 +26,7 @@ function atWork(t: TestContext) {
   return { broker, caller, ask };
 }
 
-test('the first answer counts, from wherever it comes', async (t) => {
+test('the first answer counts, whether it comes from Chrome or from the app', async (t) => {
   const { broker, ask } = atWork(t);
   const asked = ask();
   assert.deepEqual(broker.state().pending[0]?.text, {
@@ -52,7 +52,7 @@ test('the first answer counts, from wherever it comes', async (t) => {
   );
 });
 
-test('a question that nobody answers expires, and one whose caller leaves is withdrawn', async (t) => {
+test('a question expires after its timeout, and is withdrawn when the caller cancels', async (t) => {
   const { broker, caller, ask } = atWork(t);
   let changes = 0;
   broker.onChange(() => {
@@ -73,7 +73,7 @@ test('a question that nobody answers expires, and one whose caller leaves is wit
   await assert.rejects(ask(), { name: 'ChromeConfirmWithdrawn' });
 });
 
-test('a person who looks elsewhere is told that the agent waits', (t) => {
+test('notifies a user who does not look at the app', (t) => {
   const { broker, ask } = atWork(t);
   const shown: string[] = [];
   const opened: string[] = [];

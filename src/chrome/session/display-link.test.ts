@@ -10,7 +10,7 @@ const fail = (error: unknown) => {
 };
 const settled = () => new Promise(setImmediate);
 
-test('the extension is told of many changes at once, and heard until it goes', async (t) => {
+test('sends several changes together, and handles events until the extension disconnects', async (t) => {
   const changed = createSignal<[]>(fail);
   const connected = createSignal<[ChromeConnection]>(fail);
   const sent: unknown[] = [];
@@ -52,7 +52,7 @@ test('the extension is told of many changes at once, and heard until it goes', a
   assert.equal(sent.length, 1);
 });
 
-test('words of the extension that nobody can follow are none', () => {
+test('ignores unknown messages of the extension', () => {
   const cases = [
     ['display.control', { sessionId: 's', action: 'focus' }],
     ['display.control', { sessionId: 's'.repeat(257), action: 'stop' }],

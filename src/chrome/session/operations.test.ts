@@ -30,7 +30,7 @@ function atWork(t: TestContext) {
     operations,
     log,
     done,
-    /** As Chrome shows it. */
+    /** Returns the session as Chrome shows it. */
     state: () => operations.snapshot().sessions[0]?.state,
     begin: (turn?: number, signal = never) =>
       operations.begin(caller(turn), { tool: 'find' }, signal),
@@ -42,13 +42,13 @@ function atWork(t: TestContext) {
   };
 }
 
-test('who touches the page has it, and the agent waits until they let it go on', async (t) => {
+test('pauses the agent when the user uses the page', async (t) => {
   const { operations, state, begin, input, control, passes } = atWork(t);
   const first = await begin(1);
   first.focus(TAB);
   input();
   assert.deepEqual(operations.paused(), [{ sessionId: 's', tabId: TAB, cause: 'user-input' }]);
-  // What is under way ends, and only the next call waits.
+  // The running call completes. Only the next one waits.
   assert.equal(first.signal.aborted, false);
   first.end({ ok: true });
   let began = false;
@@ -64,7 +64,7 @@ test('who touches the page has it, and the agent waits until they let it go on',
 
   passes(3000);
   assert.equal(state(), 'idle');
-  // Nor does it take the page from somebody who has begun to write there while it was thinking.
+  // A user who has begun to type while the agent was thinking keeps the page.
   input();
   passes(1000);
   const third = begin(1);
@@ -82,7 +82,7 @@ test('who touches the page has it, and the agent waits until they let it go on',
   assert.equal(state(), undefined);
 });
 
-test('the agent’s own input, and a press on our own buttons, pause nothing', async (t) => {
+test('input of the agent, and clicks on the overlay, do not pause the session', async (t) => {
   const { operations, log, state, begin, input, control, passes } = atWork(t);
   (await begin(1)).focus(TAB);
   const { promise, resolve } = Promise.withResolvers<void>();
@@ -98,7 +98,7 @@ test('the agent’s own input, and a press on our own buttons, pause nothing', a
   input({ ownPress: true });
   assert.equal(state(), 'running');
 
-  // A command that hangs hides the person for no more than 20 seconds.
+  // After 20 seconds, a command that hangs no longer hides the user's input.
   void operations.agentInput(TAB, () => new Promise(() => {}));
   passes(20_000);
   input();
@@ -108,7 +108,7 @@ test('the agent’s own input, and a press on our own buttons, pause nothing', a
   assert.equal(state(), 'running');
 });
 
-test('"stop" ends the turn, and nothing more', async (t) => {
+test('"stop" ends only the current turn', async (t) => {
   const { operations, done, begin, control } = atWork(t);
   const running = await begin(1);
   control('pause');
@@ -131,7 +131,7 @@ test('"stop" ends the turn, and nothing more', async (t) => {
   (await begin()).end();
 });
 
-test('a hand-off lasts until the person, or the caller, ends it', async (t) => {
+test('a hand-off lasts until the user continues or the caller cancels', async (t) => {
   const { operations, state, begin, control, passes } = atWork(t);
   const request = parseHandoffRequest('login', ` ${'x'.repeat(400)}`);
   assert.ok(request);
@@ -157,7 +157,7 @@ test('a hand-off lasts until the person, or the caller, ends it', async (t) => {
   await stopped;
 });
 
-test('a pause from the last turn is over with the person’s next message, and a lost Chrome is told', async (t) => {
+test('the user’s next message ends a pause, and waiting calls fail when Chrome disconnects', async (t) => {
   const { operations, begin, control } = atWork(t);
   (await begin(1)).end();
   control('pause');
@@ -170,7 +170,7 @@ test('a pause from the last turn is over with the person’s next message, and a
   next.end();
 });
 
-test('a call that outlives its turn leaves the next one alone', async (t) => {
+test('a call that outlives its turn does not change the next one', async (t) => {
   const { operations, done, state, begin, passes } = atWork(t);
   const late = await begin(1);
   operations.turnEnded('s', 1);
@@ -182,7 +182,7 @@ test('a call that outlives its turn leaves the next one alone', async (t) => {
   next.end();
 });
 
-test('a step is told in few words, and never with what may be secret', () => {
+test('describes a tool call in a few words, without parts of an address that may be secret', () => {
   const cases = [
     ['navigate', { url: 'https://shop.test:8443/a?token=x#y' }, 'shop.test:8443/a'],
     ['navigate', { url: 'https://shop.test/' }, 'shop.test'],

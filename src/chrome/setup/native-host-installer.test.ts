@@ -29,7 +29,7 @@ function options(home: string, more: Partial<NativeHostOptions> = {}): NativeHos
   };
 }
 
-test('Chrome is told of our program once, and again when something of it differs', async (t) => {
+test('registers the native messaging host, and again when any part of it differs', async (t) => {
   const home = folderWith(t);
   const installer = createNativeHostInstaller(options(home));
   assert.equal(await installer.check(), 'missing');
@@ -50,7 +50,7 @@ test('Chrome is told of our program once, and again when something of it differs
   assert.equal(await elsewhere.check(), 'unsupported');
 });
 
-test('on Windows the registry leads Chrome there', async (t) => {
+test('registers the host in the Windows registry', async (t) => {
   const home = folderWith(t);
   let registered: string | undefined;
   const installer = createNativeHostInstaller(
@@ -72,14 +72,14 @@ test('on Windows the registry leads Chrome there', async (t) => {
   assert.equal(await installer.check(), 'stale');
 });
 
-test('paths cannot break out of the script that Chrome starts', () => {
+test('quotes paths in the script that Chrome starts', () => {
   const paths = { ...options('/'), tokenFile: "/it's/100%" };
   assert.match(wrapperScript(paths), /^ORVANE_AI_CHROME_TOKEN_FILE='\/it'\\''s\/100%'$/m);
   const batch = wrapperScript({ ...paths, system: 'win32' });
   assert.match(batch, /^set "ORVANE_AI_CHROME_TOKEN_FILE=\/it's\/100%%"\r$/m);
 });
 
-test('the folder that the person has loaded in Chrome is what comes with the app', async (t) => {
+test('updates the extension’s folder to the files that ship with the app', async (t) => {
   const source = folderWith(t, {
     'manifest.json': '{}',
     'icons/a.svg': 'a',

@@ -6,7 +6,7 @@ import { parseRegQuery } from './read-policies.ts';
 const OFFLINE = 'a'.repeat(32);
 const STORE = 'b'.repeat(32);
 
-test('a company’s rules that keep the extension or its program out are named', () => {
+test('names the company policies that block the extension or the native messaging host', () => {
   const cases: readonly (readonly [ChromePolicies, ...found: string[]])[] = [
     [{}],
     [{ ExtensionInstallBlocklist: ['*'] }, 'ExtensionInstallBlocklist'],
@@ -41,7 +41,7 @@ test('a company’s rules that keep the extension or its program out are named',
   assert.deepEqual(evaluateChromePolicy({ DeveloperToolsAvailability: 2 }, onlyTheStores), []);
 });
 
-test('what the registry tells is read with its lists in order', () => {
+test('parses the registry’s output, with lists in order', () => {
   const root = 'HKEY_LOCAL_MACHINE\\SOFTWARE\\Policies\\Google\\Chrome';
   const output = [
     '',

@@ -38,7 +38,7 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
   }
   if (code === 'password-field') return secretField();
   if (code === 'no-text-field') return noTextField();
-  if (code === 'persons-focus') return personsFocus();
+  if (code === 'persons-focus') return focusMoved();
   if (/different extension/i.test(describeError(error))) {
     return new PageNotDebuggable(
       tabId,
@@ -59,7 +59,7 @@ export function commandFailure(error: unknown, tab: ChromeTab, log: AgentBrowser
   );
 }
 
-function personsFocus(): ChromeToolError {
+function focusMoved(): ChromeToolError {
   return new ChromeToolError(
     'focus-moved',
     'the user has used this page since your last click, so the focus may have moved. Nothing more was typed. Click the field again, then type.',

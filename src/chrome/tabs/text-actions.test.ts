@@ -16,7 +16,7 @@ function hostOf(answers: Readonly<Record<string, object>>): PageHost {
   };
 }
 
-test('a page is read in parts, without the gaps of its layout', async () => {
+test('returns the text of a page in parts, without superfluous white space', async () => {
   const page = (value?: string) =>
     hostOf({ 'Runtime.callFunctionOn': value === undefined ? {} : { result: { value } } });
   const read = async (host: PageHost, offset?: number) => {
@@ -33,7 +33,7 @@ test('a page is read in parts, without the gaps of its layout', async () => {
   await assert.rejects(read(page()), { code: 'unavailable' });
 });
 
-test('what is looked for is found whatever its letters, among what can be acted on', async () => {
+test('finds elements regardless of upper case and full-width characters', async () => {
   const node = (id: number, role: string, name: string) => ({
     nodeId: String(id),
     role: { value: role },

@@ -20,7 +20,7 @@ const RULES: readonly SiteRule[] = [
   { pattern: 'secret.test', tier: 'block', source: { kind: 'manual', at: 1 }, updatedAt: 1 },
 ];
 
-/** One conversation with a Chrome of a few answers, whose pages load at once. */
+/** Creates the tools of one session, with a Chrome whose pages load at once. */
 function atWork(answers: RequestAnswers = {}) {
   const tabs: ShownTab[] = [];
   const redirects = new Map<string, string>();
@@ -91,7 +91,7 @@ function atWork(answers: RequestAnswers = {}) {
 const READS = 'debugger.send Accessibility.getFullAXTree';
 const refused = (code: string, words = /./) => ({ code, message: words });
 
-test('a conversation has four tabs at most, and only its own', async () => {
+test('a session has at most four tabs, and cannot use those of other sessions', async () => {
   const { run, link, tabs } = atWork();
   await assert.rejects(run('read_page'), refused('no-tab'));
   for (let count = 1; count <= 4; count += 1) await run('tabs_create');
@@ -103,7 +103,7 @@ test('a conversation has four tabs at most, and only its own', async () => {
   link.emit('tabs.refused', { tabId: 9, sessionId: 's', code: 'sidebar-owned' });
   await assert.rejects(run('get_page_text', { tabId: 9 }), refused('sidebar-owned', /tab 9/));
 
-  // Dragged out by the person: gone from the next listing on, and no longer driven.
+  // The user has moved the tab out of the group, so it is missing in the next list.
   await run('navigate', { url: 'https://shop.test/', tabId: 1 });
   tabs.splice(0, 1);
   link.emit('tabs.ungrouped', { tabId: 1, sessionId: 's' });
@@ -112,7 +112,7 @@ test('a conversation has four tabs at most, and only its own', async () => {
   await assert.rejects(run('navigate', { url: 'back', tabId: 1 }), refused('not-in-group'));
 });
 
-test('a tab that its person brings is used, unless they have blocked its site or there are enough', async () => {
+test('accepts a tab that the user adds, unless its site is blocked or there are too many tabs', async () => {
   const refusals: unknown[] = [];
   const { run, link, tabs } = atWork({ 'tabs.refuse': (refusal) => void refusals.push(refusal) });
   const bring = async (tabId: number, url: string) => {
@@ -129,12 +129,12 @@ test('a tab that its person brings is used, unless they have blocked its site or
   ]);
   await bring(5, 'https://shop.test/');
   assert.deepEqual(refusals.at(-1), { tabId: 5, sessionId: 's', code: 'tab-limit', limit: 4 });
-  // What has come by a click of the agent's own looks the same, and changes nothing where it looks.
+  // A tab that was opened by the agent's own click is reported in the same way.
   const { notes } = Object(await run('find', { query: 'pay', tabId: 3 }));
   assert.match(String(notes), /It is tab 3:.*handed back to the user: you have 4 tabs already/);
 });
 
-test('a tab that its person takes back in the middle of a call is left alone from then on', async () => {
+test('stops using a tab that the user takes back during a call', async () => {
   const { run, link } = atWork({
     async 'Accessibility.enable'() {
       link.emit('tabs.ungrouped', { tabId: 1, sessionId: 's' });
@@ -146,7 +146,7 @@ test('a tab that its person takes back in the middle of a call is left alone fro
   assert.equal(link.requests.at(-1), 'debugger.detach');
 });
 
-test('the agent goes only where it may, however it is led there', async () => {
+test('leaves forbidden pages, even after a redirect', async () => {
   const { run, link, tabs, redirects } = atWork();
   await assert.rejects(run('tabs_create', { url: 'http://localhost/' }), refused('blocked-url'));
   await assert.rejects(run('tabs_create', { url: 'https://secret.test' }), refused('site-blocked'));
@@ -156,7 +156,7 @@ test('the agent goes only where it may, however it is led there', async () => {
   await assert.rejects(run('navigate', { url: 'https://shop.test/' }), refused('site-blocked'));
   assert.equal(tabs[0]?.url, 'about:blank');
 
-  // The person has gone there themselves.
+  // The user has opened this page.
   Object.assign(tabs[0] ?? {}, { url: 'https://secret.test/account', title: 'My account' });
   const context = JSON.stringify(await run('tabs_context'));
   assert.match(context, /"blocked":true/);
@@ -166,7 +166,7 @@ test('the agent goes only where it may, however it is led there', async () => {
   assert.deepEqual(link.requests.slice(before), ['session.tabs']);
 });
 
-test('"back" waits until the page before is there', async () => {
+test('"back" waits for the previous page', async () => {
   let index = 1;
   const entries = [
     { id: 10, url: 'https://shop.test/' },
@@ -202,7 +202,7 @@ test('the agent is told when it could not leave a page', async () => {
   );
 });
 
-test('calls of one conversation wait for each other, and those of another do not', async () => {
+test('runs the calls of one session in order, and those of several sessions at the same time', async () => {
   const held = Promise.withResolvers<object>();
   const { run, link } = atWork({
     'Accessibility.getFullAXTree': () => held.promise,
@@ -223,7 +223,7 @@ test('calls of one conversation wait for each other, and those of another do not
   assert.deepEqual(link.requests.slice(before), ['session.tabs']);
 });
 
-test('a call ends when the person stops it, when its time is up, and when Chrome has gone', async (t) => {
+test('a call ends when the user stops it, after its timeout, and when Chrome disconnects', async (t) => {
   const silent: RequestAnswers = { 'Accessibility.getFullAXTree': () => new Promise(() => {}) };
   const begun = async (context: TestContext) => {
     const work = atWork(silent);
@@ -244,7 +244,7 @@ test('a call ends when the person stops it, when its time is up, and when Chrome
     assert.equal(link.requests.at(-1), 'debugger.detach');
   });
 
-  await t.test('cancelled on the bar of Chrome itself', async (t) => {
+  await t.test('cancelled on Chrome’s debugging bar', async (t) => {
     const { call, link, run, tabs } = await begun(t);
     link.emit('debugger.detached', { tabId: 1, reason: 'canceled_by_user' });
     await assert.rejects(call, refused('user-reclaimed'));
@@ -259,7 +259,7 @@ test('a call ends when the person stops it, when its time is up, and when Chrome
     await assert.rejects(call, refused('timeout', /did not respond/));
   });
 
-  await t.test('waiting for the person to answer a dialog', async (t) => {
+  await t.test('waiting for the user to answer a dialog', async (t) => {
     const { call, link, operations, run } = await begun(t);
     operations.pause('s', 'user-input');
     const method = 'Page.javascriptDialogOpening';
@@ -267,7 +267,7 @@ test('a call ends when the person stops it, when its time is up, and when Chrome
     assert.equal(link.requests.at(-1), READS);
     t.mock.timers.tick(15_000);
     await assert.rejects(call, refused('dialog-open'));
-    // They answer it when the agent's turn is over, and Chrome tells nobody.
+    // The user answers the dialog after the agent's turn, when nobody is told.
     operations.turnEnded('s');
     const next = run('find', { query: 'pay' });
     while (link.requests.at(-1) !== READS) await setImmediate();
@@ -285,7 +285,7 @@ test('a call ends when the person stops it, when its time is up, and when Chrome
   });
 });
 
-test('an attachment that comes too late serves the next command', async (t) => {
+test('reuses an attachment that completes after its caller has cancelled', async (t) => {
   const late = Promise.withResolvers<object>();
   const { run, link } = atWork({
     'debugger.attach': () => late.promise,
@@ -302,7 +302,7 @@ test('an attachment that comes too late serves the next command', async (t) => {
   assert.equal(link.requests.filter((method) => method === 'debugger.attach').length, 1);
 });
 
-test('the agent goes on from where the person has left the page, unless they have closed it', async () => {
+test('after a hand-off, the agent continues in the same tab unless the user has closed it', async () => {
   const { run, operations, tabs } = atWork();
   await run('navigate', { url: 'https://shop.test/login' });
   const whileThePerson = async (acts: () => void) => {

@@ -12,7 +12,7 @@ function lookOver(answer: () => Response | Promise<Response>) {
   });
 }
 
-test('whoever cannot look says why, in words for the agent', async () => {
+test('explains to the agent why a picture cannot be described', async () => {
   const refused = { ok: false, code: 'no-credits', message: 'The account is empty.' };
   const cases: readonly (readonly [() => Response, string, RegExp])[] = [
     [() => new Response('', { status: 404 }), 'unavailable', /浏览器操作 plugin, which is off/],
@@ -28,7 +28,7 @@ test('whoever cannot look says why, in words for the agent', async () => {
   await lookOver(() => Response.json({ ok: true }, { status: 500 })).choose(never);
 });
 
-test('nobody waits for a look that was given up', async () => {
+test('cancels the request to the vision model with its call', async () => {
   const leaving = new AbortController();
   const call = lookOver(() => new Promise<Response>(() => {})).choose(leaving.signal);
   leaving.abort(new Error('stopped'));

@@ -8,7 +8,7 @@ import { CHROME_TOOLS, type ChromeToolName } from './tool-set.ts';
 
 const PAGE = { tabId: 3, url: 'https://shop.test/', title: 'Shop' };
 
-test('the agent reads what came of a call, and what to do next', () => {
+test('describes results, and tells the agent what to do next', () => {
   const cases: readonly (readonly [ChromeToolName, object, readonly string[]])[] = [
     [
       'tabs_context',
@@ -63,11 +63,11 @@ test('the agent reads what came of a call, and what to do next', () => {
   for (const [tool, result, lines] of cases) {
     assert.deepEqual(renderChromeTool(tool, result).split('\n'), lines);
   }
-  // Whatever a result lacks, no tool fails on it.
+  // No tool may throw if its result lacks a member.
   for (const { name } of CHROME_TOOLS) assert.equal(typeof renderChromeTool(name, {}), 'string');
 });
 
-test('a call is let in for a conversation that somebody watches, while Chrome is chosen', async () => {
+test('accepts calls only while Chrome is chosen, and only for sessions that somebody watches', async () => {
   let chosen = true;
   let outcome: () => object = () => assert.fail('It ran.');
   const log: string[] = [];

@@ -27,7 +27,7 @@ import { createChromeWriter } from './writer.ts';
 const pages = createTestPages();
 after(pages.end);
 
-/** The agent at a real page, with a person who answers by the test. */
+/** Creates the writing tools for a real page. The test answers for the user. */
 async function atWork(html: string, tier?: SiteRule['tier']) {
   const page = await pages.open(html);
   const { signal } = new AbortController();
@@ -93,7 +93,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
     },
     computer: (values: object) => writes.computer(tab, caller, { ...values }, signal),
     formInput: (values: object) => writes.formInput(tab, caller, { ...values }, signal),
-    /** Tells that the tab shows another document. */
+    /** Reports that the tab shows another document. */
     navigated: (frame: object) =>
       pageEvents.emit({
         kind: 'event',
@@ -101,7 +101,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
         method: 'Page.frameNavigated',
         params: { frame },
       }),
-    /** Waits for the question, lets something happen meanwhile, and answers it. */
+    /** Waits for the question, runs `meanwhile`, and then answers. */
     async answers(answer: string, meanwhile = async (): Promise<unknown> => undefined) {
       await eventually(() => broker.state().pending.length === 1);
       const [question] = broker.state().pending;
@@ -112,7 +112,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
   };
 }
 
-test('on a site that nobody has judged, nothing happens before the person’s word', async () => {
+test('asks before the first action on a site without a rule', async () => {
   const { page, refTo, computer, answers } = await atWork(
     '<button id=add onclick="told = event.isTrusted">Add</button><script>told = 0</script>',
   );
@@ -132,7 +132,7 @@ test('on a site that nobody has judged, nothing happens before the person’s wo
   await again;
 });
 
-test('a question takes the place of none that the person may be about to answer', async () => {
+test('brings the tab of the next question to the front only after the first was answered', async () => {
   const brought: number[] = [];
   const broker = new ChromeConfirmBroker({ locale: () => 'en', log() {} });
   const focusTab = async ({ tabId }: ChromeTab) => void brought.push(tabId);
@@ -167,7 +167,7 @@ test('a question takes the place of none that the person may be about to answer'
   };
   const first = asks(1);
   const second = asks(2);
-  // The app shows both.
+  // The app shows both questions.
   await eventually(() => broker.state().pending.length === 2);
   assert.deepEqual(brought, [1]);
   broker.answer('1', 'allow-once', 'chrome');
@@ -177,7 +177,7 @@ test('a question takes the place of none that the person may be about to answer'
   await second;
 });
 
-test('a question names a frame of another site, and asks of an element without a name in other words', async () => {
+test('a question names a frame by its host, and has another title for an element without a name', async () => {
   const { refTo, computer, answers } = await atWork(
     `<iframe id=pay src="https://pay.example/card"></iframe><button id=icon>&nbsp;</button>`,
   );
@@ -191,7 +191,7 @@ test('a question names a frame of another site, and asks of an element without a
   }
 });
 
-test('what is done is what the person agreed to, or nothing', async () => {
+test('does nothing if the element has changed since the user agreed', async () => {
   const { page, refTo, computer, answers } = await atWork(
     '<form onsubmit="told++; return false"><button id=pay>Pay 1</button></form><script>told = 0</script>',
     'operate',
@@ -218,7 +218,7 @@ test('a question is withdrawn when its page has gone', async () => {
   assert.deepEqual(broker.state().pending, []);
 });
 
-test('a click in a picture of the page reaches what is seen there, also further down and in a frame', async () => {
+test('clicks what a screenshot shows at a point, also after scrolling and in frames', async () => {
   const { page, computer } = await atWork(
     `<style>button, iframe { display: block; height: 40px }</style><body style="margin: 0"><script>
       for (let at = 0; at < 99; at += 1) document.write('<button onclick="told = ' + at + '">Add')
@@ -228,7 +228,7 @@ test('a click in a picture of the page reaches what is seen there, also further 
   await page.evaluate('scrollTo(0, 60)');
   await computer({ action: 'left_click', coordinate: [20, 30] });
   assert.equal(await page.evaluate('told'), 2);
-  // The person has moved on meanwhile.
+  // The user scrolls after the screenshot.
   await computer({ action: 'screenshot' });
   await page.evaluate('scrollTo(0, 100)');
   const pointing = computer({ action: 'left_click', coordinate: [20, 30] });
@@ -243,7 +243,7 @@ test('a click in a picture of the page reaches what is seen there, also further 
   assert.equal(await page.evaluate('told'), true);
 });
 
-test('a click reaches what a component keeps to itself', async () => {
+test('clicks an element in a closed shadow tree', async () => {
   const { page, refTo, computer } = await atWork(
     `<div id=card></div><script>
       inside = card.attachShadow({ mode: 'closed' });
@@ -255,7 +255,7 @@ test('a click reaches what a component keeps to itself', async () => {
   assert.equal(await page.evaluate('told'), true);
 });
 
-test('a link to a new tab is clicked so that Chrome opens it behind the person’s own', async () => {
+test('opens links to a new tab in the background', async () => {
   const { page, refTo, computer } = await atWork(
     `<a href="/" target=_blank><b id=new>New</b></a> <a href="/" id=here>Here</a>
     <svg width=50 height=50><a href="/"><rect id=drawn width=50 height=50 /></a></svg><script>
@@ -273,7 +273,7 @@ test('a link to a new tab is clicked so that Chrome opens it behind the person�
   assert.deepEqual(await page.evaluate('told'), [true, false, false]);
 });
 
-test('a right click is the page’s, and opens no menu of the browser’s', async () => {
+test('a right click reaches the page without opening the browser’s own menu', async () => {
   const { page, refTo, computer } = await atWork(
     `<button id=row>Row</button><script>
       row.oncontextmenu = (event) => setTimeout(() => { told = event.defaultPrevented; });
@@ -284,7 +284,7 @@ test('a right click is the page’s, and opens no menu of the browser’s', asyn
   await eventually(async () => (await page.evaluate('globalThis.told')) === true);
 });
 
-test('text and keys go to the field that has the focus, and never to one for passwords', async () => {
+test('sends text and keys to the focused field, and never to a password field', async () => {
   const { page, refTo, computer, formInput } = await atWork(
     `<input id=name><input id=secret type=password><input id=tick type=checkbox readonly>
      <input id=loud type=range><input id=day type=date value="2027-01-01">
@@ -302,7 +302,7 @@ test('text and keys go to the field that has the focus, and never to one for pas
   await computer({ action: 'type', text: '你好' });
   await computer({ action: 'key', text: 'Home a Shift+b' });
   assert.equal(await page.evaluate('name_.value'), 'ab你好');
-  // The clipboard is the person's: of what is there the agent gets only its own.
+  // The clipboard holds what the user has copied. The agent can only paste its own text.
   await assert.rejects(computer({ action: 'key', text: 'ctrl+v' }), { code: 'users-clipboard' });
   await computer({ action: 'key', text: 'ctrl+a ctrl+x ctrl+v shift+Insert' });
   assert.equal(await page.evaluate('name_.value'), 'ab你好ab你好');
@@ -363,7 +363,7 @@ test('text is typed only if an element that takes text has the focus', async () 
     await click(element);
     await assert.rejects(type(), { code: 'not-interactable', message: /form_input/ }, element);
   }
-  // A password is still one while the page shows it.
+  // A password field stays secret while the page shows the password.
   for (const button of ['reveal', 'eye.shadowRoot.firstChild']) {
     await click(button);
     await assert.rejects(type(), { code: 'password-field' }, button);
@@ -419,7 +419,7 @@ test('form_input replaces the text of an editor that draws it itself', async () 
   }
 });
 
-test('a read-only site is looked at, and no more', async () => {
+test('can only read pages of a read-only site', async () => {
   const { page, refTo, computer } = await atWork(
     '<style>::-webkit-scrollbar { width: 15px }</style><button id=add>Add</button><p style="height: 9999px">',
     'read',
@@ -430,11 +430,11 @@ test('a read-only site is looked at, and no more', async () => {
   await eventually(async () => Number(await page.evaluate('scrollY')) > 0);
   const { image, width, viewport } = Object(await computer({ action: 'screenshot' }));
   assert.equal(image.mediaType, 'image/jpeg');
-  // Neither has the page's scroll bar: what is seen in the picture is pointed at as it is.
+  // The screenshot does not contain the scroll bar, so its coordinates match the page.
   assert.equal(viewport.width, width);
 });
 
-test('what the agent asks its mouse and keyboard for has to make sense', () => {
+test('refuses invalid keys, modifiers and coordinates', () => {
   assert.deepEqual(
     parseKeySequence(' ctrl+a  Enter ').map(({ press }) => press.key),
     ['a', 'Enter'],
@@ -453,7 +453,7 @@ test('what the agent asks its mouse and keyboard for has to make sense', () => {
   }
 });
 
-test('only files of the conversation’s own folder can be uploaded', async (t: TestContext) => {
+test('uploads only files of the session’s workspace', async (t: TestContext) => {
   const outside = folderWith(t, { 'notes.txt': 'secret' });
   const workspace = folderWith(t, { 'a.txt': 'a' });
   mkdirSync(join(workspace, 'folder'));
