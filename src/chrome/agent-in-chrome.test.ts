@@ -184,7 +184,7 @@ test('the agent works in a real Chrome, in the background', async (t) => {
     // The user switches to the tab, because Chrome reports that the computer is in use.
     await link.request('tabs.focus', { tabId: paused.tabId });
     const theirs = chrome.at('tea.test/sign-in');
-    await theirs.sees('Please sign in');
+    await theirs.sees('Sign in, then click Continue');
     // Chrome may not know of the pause when the user clicks for the first time.
     await until('word of a click', async () => {
       await theirs.clicks('Name');

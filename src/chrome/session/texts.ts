@@ -71,7 +71,7 @@ const HANDOFF_TITLE: Bilingual = {
 };
 const HANDOFF_BODY: Bilingual = {
   zh: '请在 Chrome 中完成这一步，然后点「继续」。点击查看。',
-  en: 'Do this step in Chrome, then press Continue. Click to view.',
+  en: 'Do this step in Chrome, then click Continue there. Click to view.',
 };
 
 export function chromeHandoffNoticeText(locale: Language): NoticeText {
