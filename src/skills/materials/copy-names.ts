@@ -1,4 +1,9 @@
-import { numberFileName, shortenFileName, truncateFileName } from '../../common/file-names.ts';
+import {
+  numberFileName,
+  replaceDirectionCharacters,
+  shortenFileName,
+  truncateFileName,
+} from '../../common/file-names.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 
@@ -10,10 +15,11 @@ export interface CopyTarget {
 
 const MAX_SEGMENT_LENGTH = 120;
 
-/** Turns a cloud file's name into one that every operating system accepts. */
+/** Turns a cloud file's name into a safe one that every operating system accepts. */
 export function segmentOf(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are forbidden too.
-  const safe = withoutEndingDots(name.replace(/[\0-\x1f\x7f\\/:*?"<>|]/g, '_'));
+  const allowed = name.replace(/[\0-\x1f\x7f\\/:*?"<>|]/g, '_');
+  const safe = withoutEndingDots(replaceDirectionCharacters(allowed));
   return withoutEndingDots(truncateFileName(shortenFileName(safe, MAX_SEGMENT_LENGTH))) || '_';
 }
 

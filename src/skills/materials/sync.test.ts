@@ -102,14 +102,15 @@ test('copies a folder with names for every operating system, and later only its 
     team.put(id, 'reports', name, `content of ${id}`);
   }
   team.put('inner', 'reports', 'in/ner');
-  team.put('e', 'inner', 'e', 'content of e');
+  // In a file manager, this program would look like "invoiceexe.pdf".
+  team.put('e', 'inner', 'invoice\u202efdp.exe', 'content of e');
   const entry = await only(REPORTS);
   assert.ok(entry.state === 'available' && 'files' in entry);
   assert.equal(entry.overLimit, 1);
   assert.match(entry.path, /Re_ports$/);
   assert.deepEqual(
     entry.files.map(({ path }) => path),
-    ['_', 'Report', '__proto__', 'in_ner/e', 'report (1)'],
+    ['_', 'Report', '__proto__', 'in_ner/invoice_fdp.exe', 'report (1)'],
   );
   assert.equal(readFileSync(join(entry.path, 'report (1)'), 'utf8'), 'content of b');
 
@@ -117,7 +118,7 @@ test('copies a folder with names for every operating system, and later only its 
   assert.deepEqual(await only(REPORTS), entry);
   assert.deepEqual(team.ensured, []);
   team.put('a', 'reports', 'Report', 'content of A');
-  writeFileSync(join(entry.path, 'in_ner/e'), 'content of E');
+  writeFileSync(join(entry.path, 'in_ner/invoice_fdp.exe'), 'content of E');
   // A partial file of an interrupted copy.
   writeFileSync(join(entry.path, `.${randomUUID()}.part`), 'half');
   const changed = await only(REPORTS);
