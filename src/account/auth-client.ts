@@ -299,7 +299,7 @@ function parseOrganizations(response: AuthResponse): readonly AuthOrganization[]
   });
 }
 
-/** Returns the JSON object of a successful response. Empty if the body is something else. */
+/** Returns the JSON object in a successful response, or an empty object if there is none. */
 function parseSuccess(response: AuthResponse): Readonly<Record<string, unknown>> {
   if (!isSuccess(response)) throw errorOf(response);
   return parseJsonObject(response.body) ?? {};

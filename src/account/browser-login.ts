@@ -22,7 +22,7 @@ export interface BrowserLogin {
    * Aborts when the sign-in is cancelled or a newer one begins. Responses may still arrive later.
    */
   readonly signal: AbortSignal;
-  /** Revokes a refresh token that nobody will use. Does not wait for the server. */
+  /** Revokes a refresh token that is no longer needed. Does not wait for the server. */
   readonly discard: (refreshToken: string) => void;
   readonly now: () => number;
   readonly wait: Wait;

@@ -8,7 +8,7 @@ export interface Acknowledgement {
 
 /** What a page may know about the session. */
 export interface SessionSnapshot {
-  /** Also "signed-out" while a sign-in is running in the browser. */
+  /** Stays "signed-out" while a sign-in is running in the browser. */
   readonly status: 'signed-in' | 'signed-out';
   readonly account: { readonly email: string | null; readonly displayName: string | null } | null;
   readonly workspaceName: string | null;

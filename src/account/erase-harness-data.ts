@@ -28,13 +28,13 @@ export async function eraseHarnessData(harnessHome: string): Promise<void> {
   await Promise.all(
     found.map((path) => renameIfPossible(path, `${harnessHome}.erased-${randomUUID()}`)),
   );
-  // Those that could not be renamed are deleted in place.
+  // A home that could not be renamed is deleted where it is.
   await settleAll([resumeErasing(harnessHome), ...found.map(eraseHome)]);
 }
 
 /**
  * Deletes copies of cloud files from the harness's working folder, where the next user's agent
- * would find them. All other files there stay, because they are somebody's work.
+ * would find them. All other files there stay, because they may be a user's work.
  */
 export async function eraseCloudFileCopies(launchRoot: string): Promise<void> {
   const names = (await unlessMissing(readdir(launchRoot))) ?? [];
@@ -61,7 +61,7 @@ async function listBesideHome(
     .map((entry) => join(folder, entry));
 }
 
-/** Renames a home before it is deleted, so that nobody uses it while it is incomplete. */
+/** Renames a home before it is deleted, so that no harness starts with an incomplete one. */
 async function renameIfPossible(path: string, newPath: string): Promise<void> {
   await rename(path, newPath).catch(() => undefined);
 }

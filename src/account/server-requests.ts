@@ -293,7 +293,7 @@ export interface AuthorizedExchange<AnyResponse> {
   readonly send: (accessToken: string) => Promise<AnyResponse>;
   /** Returns true if the server refused the token. */
   readonly unauthorized: (response: AnyResponse) => boolean;
-  /** Frees a response that nobody will read. */
+  /** Frees a response that will not be read. */
   readonly release?: (response: AnyResponse) => void;
 }
 

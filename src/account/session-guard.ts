@@ -45,8 +45,8 @@ export function startSessionGuard(options: SessionGuardOptions): SessionGuard {
   }
 
   /**
-   * Returns to the sign-in page, which lasts until the next sign-in. The loop covers a session that
-   * ends at that very moment.
+   * Returns to the sign-in page and waits for the next sign-in. Does so again if the new session
+   * has ended in the meantime.
    */
   async function leaveApp(first: SignedOutReason): Promise<void> {
     for (let reason: SignedOutReason | undefined = first; reason; reason = endReason()) {

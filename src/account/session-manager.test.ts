@@ -461,7 +461,7 @@ test('signs the user in without the browser if only the keychain was locked', as
   disk.locked = false;
   const { completed } = await session.startLogin();
   assert.deepEqual(await completed, { kind: 'restored' });
-  // With another state in between, listeners would delete the user's data.
+  // After a "signed-out" state in between, listeners would have deleted the user's data.
   assert.deepEqual([opened, states], [[], ['signed-in']]);
 });
 

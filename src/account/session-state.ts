@@ -29,7 +29,7 @@ export function createSessionState(onListenerError: (error: unknown) => void): C
       if (ended) controller = new AbortController();
       const current = next.status === 'signed-in' ? { ...next, signal: controller.signal } : next;
       state = current;
-      // Before the listeners run, because they may start work for the next user.
+      // Abort before the listeners run, because they may start work for the next user.
       ended?.abort();
       changed.emit(current);
     },

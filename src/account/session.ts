@@ -75,12 +75,12 @@ export type LoginOutcome =
   | { readonly kind: 'no-organization' }
   | { readonly kind: 'multiple-organizations'; readonly count: number };
 
-/** Knows who is signed in on this computer. Nothing else does. */
+/** Signs users in and out. Only this component decides who is signed in on this computer. */
 export interface SessionManager {
   getState(): SessionState;
   /**
    * Returns true if there is a stored session that cannot be read now, for example because the
-   * keychain is locked. Nobody is signed in then, but the user's data must stay.
+   * keychain is locked. No user is signed in then, but the data of the last one must stay.
    */
   isUnreadable(): boolean;
   getOrganizationId(): string | null;
@@ -107,7 +107,10 @@ export interface SessionManager {
   signOut(): Promise<void>;
 }
 
-/** Returns who is signed in. Undefined if nobody is, or if the user has begun to sign out. */
+/**
+ * Returns the signed-in user's state. Returns undefined if no user is signed in, or if the user has
+ * begun to sign out.
+ */
 export function signedInState({
   getState,
 }: Pick<SessionManager, 'getState'>): SignedInState | undefined {

@@ -13,7 +13,7 @@ import {
 import type { SignInWall } from './sign-in-wall.ts';
 import type { WorkspaceCheck } from './workspace-check.ts';
 
-/** The sign-in page in the main window, and the way from there into the app. */
+/** Shows the sign-in page in the main window, and opens the app after the sign-in. */
 export interface SignInGate {
   /**
    * Resolves when the user has signed in, or when the app quits. Does not wait for the harness. If
@@ -87,7 +87,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     const opening = openCount;
     windowClosed = false;
     try {
-      // Before the harness starts behind the page, because it creates files that make its home look
+      // Ask before the harness starts behind the page. It creates files that make its home look
       // used.
       if (!afterSignOut) await options.offerWebImport();
       if (quitting()) return;
@@ -106,8 +106,8 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
         return;
       }
       if (kind === 'restored') {
-        // The app's browser has also started without the keychain. It would treat the cookies of
-        // all websites as damaged, and delete them.
+        // Restart, because the browser process has also started without the keychain. It would
+        // treat the cookies of all websites as damaged, and delete them.
         window.showSplash();
         options.restartApp();
         return;
@@ -137,8 +137,8 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
 
   async function enterApp(isStillInside: () => boolean): Promise<void> {
     const failureShown = failure.visible;
-    // Both at the same time, so that a harness without models can be replaced before its page is
-    // visible.
+    // Wait for both in parallel, so that a harness without models can be replaced before its page
+    // is visible.
     await Promise.all([gateway.refreshCatalog(), harness.takePrewarm()?.catch(() => {})]);
     if (!isStillInside()) return;
 
@@ -157,7 +157,8 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
   async function showLogin(next: SignInPageState): Promise<LoginAction> {
     view = next;
     if (windowClosed) return { type: 'closed' };
-    // Before the page is drawn, because the user may click before it has finished loading.
+    // Accept clicks before the page is drawn, because the user may click before it has finished
+    // loading.
     const { promise, resolve } = Promise.withResolvers<LoginAction>();
     resolveAction = resolve;
     if (failure.visible) {
@@ -176,7 +177,7 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
     },
     resolveLoginAction(action) {
       if (action.type === 'closed') {
-        // Remembered, because the gate may be waiting for the auth server and not for an action.
+        // `showLogin` checks this later, in case the gate is waiting for the auth server now.
         windowClosed = true;
         void session.cancelLogin();
       } else if (!isOffered(view, action)) return;

@@ -173,7 +173,7 @@ export async function runSignInGate(
     await attempt('could not stop the sign-in poll', session.cancelLogin());
   }
 
-  /** Signs the user out, because nobody may stay signed in behind the sign-in page. */
+  /** Signs the user out, because the sign-in page must not cover a running session. */
   async function endSession(): Promise<void> {
     if (session.getState().status !== 'signed-in') return;
     await attempt('could not end the session', session.signOut());

@@ -11,7 +11,7 @@ export interface SignInWallPass {
 /** The pass for the startup failure page. */
 export const STARTUP_FAILURE_PAGE: SignInWallPass = Object.freeze({ startupFailure: true });
 
-/** Ensures that nobody can use the agent without signing in. */
+/** Prevents the use of the agent until the user has signed in. */
 export interface SignInWall {
   /** True if the user is signed in and has entered the app. */
   readonly admitted: boolean;
@@ -59,7 +59,7 @@ export function createSignInWall(options: {
   });
 }
 
-/** Hides what follows the colon, because it may be a secret. */
+/** Hides the argument after the colon, because it may be a secret. */
 function withoutArgument(action: string): string {
   return action.replace(/:.*/s, ':…');
 }

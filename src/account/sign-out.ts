@@ -55,7 +55,9 @@ export interface SignOutOptions {
 export function createSignOut(options: SignOutOptions): SignOut {
   const { session, wall, locale, quitting, harnessHome, launchRoot, log } = options;
   let running = false;
-  /** Set from the user's confirmation until nothing of theirs is left. */
+  /**
+   * Created when the user has confirmed. Resolves when the sign-out and the deletion are complete.
+   */
   let completion: PromiseWithResolvers<void> | undefined;
 
   return Object.freeze<SignOut>({
@@ -120,7 +122,8 @@ export function createSignOut(options: SignOutOptions): SignOut {
         eraseCloudFileCopies(launchRoot),
       ]);
     } catch (error) {
-      // Otherwise, the sign-in page would make the user believe that everything is deleted.
+      // Without this message, the sign-in page would make the user believe that everything is
+      // deleted.
       void options.showMessage(eraseFailedMessage(locale(), harnessHome)).catch(() => {});
       throw error;
     }

@@ -26,7 +26,7 @@ export interface PendingTokenRevoke {
   /** Only for the log. */
   readonly connectorId: string;
   readonly connectorKey: string;
-  /** Owner of the grant. Null if it was never stored for anyone. */
+  /** Owner of the grant. Null if the grant was never stored. */
   readonly userId: string | null;
   readonly resourceMetadataUrl: string;
   readonly resource: string;

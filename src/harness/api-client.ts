@@ -1,6 +1,6 @@
 import type { NetworkFetch } from '../platform/index.ts';
 
-/** What is needed to send requests to the running harness. */
+/** Access to the running harness. */
 export interface HarnessAccess {
   /**
    * The platform's `fetch`, which connects to this machine directly. The global one follows the

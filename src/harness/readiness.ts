@@ -7,10 +7,7 @@ const PROBE_TIMEOUT_MS = 1_000;
 
 export interface ReadinessOptions {
   readonly url: string;
-  /**
-   * Returns true once the launch line has been read. Nobody can use the harness without the token
-   * in it.
-   */
+  /** Returns true once the launch line has been read, which contains the token for all requests. */
   launched(): boolean;
   readonly startupTimeoutMs: number;
   /** Minimum time that the harness gets after its launch line, even if that line came late. */

@@ -412,7 +412,7 @@ export class HarnessRuntime {
     } else if (forwardNotification(line, this.#options, (notice) => this.note(notice))) {
       return;
     }
-    // Before the line is logged, so that the log can hide the token.
+    // Read the token before the line is logged, so that the log can hide it.
     const token = this.#launchToken === undefined ? extractLaunchToken(line) : undefined;
     this.#log.hide(token);
     this.note(`[${stream}] ${line}`);

@@ -24,8 +24,8 @@ export async function withFileLock<Result>(
   const deadline = performance.now() + LOCK_TIMEOUT_MS;
   while (!(await takeLock(lock))) {
     const writer = parseWriter(await readFile(lock, 'utf8').catch(() => ''));
-    // Only one app runs, and it launches one harness at a time, so nobody else removes the lock
-    // now. A lock with this process's own id was left by a dead process that had the same id.
+    // Only one app runs, and it launches one harness at a time, so no other process removes the
+    // lock now. A lock with this process's own id was left by a dead process that had the same id.
     const isStale = writer === process.pid || (writer !== undefined && !isProcessAlive(writer));
     if (isStale) await rm(lock, { force: true });
     else if (performance.now() > deadline) throw new Error(`another program holds ${lock}`);

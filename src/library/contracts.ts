@@ -110,7 +110,10 @@ export interface FileVersion {
 export interface MyFilesCache {
   /** Returns a copy of the file's content. Downloads it if necessary. */
   ensure(file: FileVersion): Promise<CachedCopy>;
-  /** Cancels all downloads. Call when the user has changed. Resolves when nothing writes any more. */
+  /**
+   * Cancels all downloads. Call on sign-out, and when the user or the workspace has changed.
+   * Resolves when nothing writes any more.
+   */
   discard(): Promise<void>;
   /** Deletes all versions of these files from the cache. */
   forget(ids: readonly string[]): Promise<void>;

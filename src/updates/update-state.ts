@@ -6,9 +6,9 @@ import { initialUpdateStatus, reduceUpdateStatus, type UpdateEvent } from './sta
 type ReadyStatus = Extract<UpdateStatus, { readonly phase: 'downloaded' }>;
 
 /**
- * The status of the update, and the version of it that pages see. While a later version is checked
- * and downloaded, a downloaded version can be held. Pages then still see the held version, and it
- * becomes the status again unless the later download succeeds.
+ * State of the update, as it is and as pages see it. A downloaded version can be held while a later
+ * one is checked and downloaded. Pages then still see the held version, and it becomes the status
+ * again unless the later download succeeds.
  */
 export interface UpdateState {
   readonly status: UpdateStatus;
@@ -51,13 +51,13 @@ export function createUpdateState(options: {
   let readyUpdate: DownloadedUpdate | undefined;
   let keptReady: { readonly status: ReadyStatus; readonly update: DownloadedUpdate } | undefined;
 
-  function given(): UpdateStatus {
+  function shownStatus(): UpdateStatus {
     const shown = keptReady && !status.manual ? keptReady.status : status;
     if (shown.phase !== 'downloaded') return shown;
     return { ...shown, dismissed: dismissedVersions.has(shown.availableVersion) };
   }
 
-  const publish = () => options.publish(given());
+  const publish = () => options.publish(shownStatus());
 
   function transition(event: UpdateEvent, watched?: boolean): void {
     if (keptReady && !BEHIND_READY_EVENTS.includes(event.type)) {
@@ -110,7 +110,7 @@ export function createUpdateState(options: {
     get isReadyHeld() {
       return keptReady !== undefined;
     },
-    shownStatus: given,
+    shownStatus,
     transition,
     downloaded(update) {
       readyUpdate = update;

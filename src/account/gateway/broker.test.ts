@@ -337,7 +337,7 @@ test('keeps a response through a short network outage', {
   const response = await send('POST /v1/messages');
   const port = Number(String(received[0]?.headers.host).split(':')[1]);
   const to = port.toString(16).toUpperCase().padStart(4, '0');
-  // When the system checks the connection next, in hundredths of a second.
+  // Time until the system's next keep-alive probe, in hundredths of a second.
   const timer = new RegExp(`:${to} 01 \\w+:\\w+ 02:(\\w+)`);
   const [, left = ''] = timer.exec(readFileSync('/proc/net/tcp', 'utf8')) ?? [];
   assert.ok(Number.parseInt(left, 16) > 1500, left);

@@ -14,8 +14,8 @@ import { forward, type RelayOptions } from './relay.ts';
 import { GATEWAY_ROUTES } from './routes.ts';
 
 /**
- * A local relay, through which alone the harness reaches the model gateway. It replaces its own
- * local token by the user's access token, which the harness never gets.
+ * Local relay between the harness and the model gateway. Replaces the relay's own token in each
+ * request with the user's access token, which the harness never gets.
  */
 export interface GatewayBroker {
   /** Undefined unless the relay is running. */
@@ -23,7 +23,7 @@ export interface GatewayBroker {
   /** Models from the last completed refresh. */
   readonly models: readonly ModelProfile[];
   readonly catalogOutcome: CatalogOutcome;
-  /** Returns the new models. Never rejects. Without a response there are none. */
+  /** Requests the models again. Returns an empty list if that fails, and never rejects. */
   refreshModelCatalog(): Promise<readonly ModelProfile[]>;
   /**
    * Call when a session ends. Also closes all connections: requests with the old token belong to

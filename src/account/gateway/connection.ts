@@ -21,7 +21,10 @@ export interface ModelProfile {
   readonly compat?: { readonly thinkingFormat: string } | undefined;
 }
 
-/** All that a harness learns about the gateway. It never gets the user's access token. */
+/**
+ * Address, token and models that a harness gets for the gateway. Never contains the user's access
+ * token.
+ */
 export interface GatewayBrokerConnection extends LoopbackConnection {
   readonly models: readonly ModelProfile[];
 }

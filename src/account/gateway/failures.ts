@@ -32,8 +32,8 @@ const GATEWAY_REFUSAL_CODES = [
 ] as const;
 
 /**
- * Sends an error of the relay itself. The detail is inserted into the text, if that has a place for
- * it.
+ * Sends an error of the relay itself. `detail` replaces the placeholder in the text, if there is
+ * one.
  */
 export function sendBrokerError(
   response: ServerResponse,

@@ -63,7 +63,7 @@ test('returns no models after an error, and tells why', async (t) => {
       gatewayBaseUrl: origin,
       getAccessToken,
       refreshAccessToken: getAccessToken,
-      // Only the response without a body takes this long.
+      // Only a response without a body must time out.
       catalogTimeoutMs: content[1] === undefined ? 200 : 20_000,
       log: (line) => log.push(line),
     });

@@ -136,7 +136,8 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   try {
     await pipeline(gatewayResponse, response);
   } catch (error) {
-    // The caller's connection breaks, too. Otherwise it would take half a response for the whole.
+    // `pipeline` has also closed the caller's connection, so that an incomplete response is not
+    // taken for a complete one.
     if (!callerSignal.aborted)
       logRequest(`stream ended early (${describeUpstreamFailure(error)})`, trace);
   }

@@ -5,7 +5,7 @@ import type { Log } from '../../common/log.ts';
 import { sendAuthorized } from '../server-requests.ts';
 import type { SessionManager } from '../session.ts';
 
-/** What is needed to send requests to the gateway for the signed-in user. */
+/** Access to the gateway as the signed-in user. */
 export interface GatewayAccess
   extends Pick<SessionManager, 'getAccessToken' | 'refreshAccessToken'> {
   readonly gatewayBaseUrl: string;
@@ -25,7 +25,8 @@ export async function requestFromGateway(
 ): Promise<IncomingMessage | undefined> {
   const result = await sendAuthorized({
     session: { getAccessToken: async () => accessToken, refreshAccessToken },
-    // The request's signal aborts if nobody wants the response any more.
+    // Not needed here: the request has a signal, which aborts when the response is no longer
+    // wanted.
     stillCurrent: () => true,
     send: (token) => {
       const headers = { ...request.headers, authorization: `Bearer ${token}` };

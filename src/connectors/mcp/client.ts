@@ -70,7 +70,7 @@ type FailedExchange = Unconfirmed &
 /** Why a request has no usable response. */
 export interface Unconfirmed {
   readonly message: string;
-  /** True if the server may have performed the request all the same. */
+  /** True if the server may have performed the request nevertheless. */
   readonly mayHaveTakenEffect?: boolean | undefined;
 }
 

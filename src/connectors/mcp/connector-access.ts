@@ -113,7 +113,10 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       : { kind: 'unavailable', message: 'The stored credentials cannot be read now' };
   }
 
-  /** Another connector with the same address was disconnected, or the file was deleted. */
+  /**
+   * Handles a missing grant: another connector with the same address was disconnected, or the file
+   * was deleted.
+   */
   function recordMissingGrant(): AccessTokenOutcome {
     if (!state.hasConnection) return { kind: 'not_connected' };
     mcp.dropSession();

@@ -28,7 +28,10 @@ import { failedToolCall, toToolCallResult, upstreamName } from './tools.ts';
  */
 export interface ConnectorController {
   readonly connectorId: string;
-  /** Ends a controller that has left the list. Notifies nobody, and keeps the grant. */
+  /**
+   * Ends the controller without any notification, and keeps the grant. Call when its connector has
+   * left the list.
+   */
   retire(): void;
   /** Connects to the server. Concurrent calls share one result. */
   connect(): Promise<ControllerConnectResult>;
@@ -66,7 +69,10 @@ export type ConnectorStatus =
   | { readonly kind: 'connected' }
   /** Temporary: the tools stay published. `since` is the time of the latest failure. */
   | { readonly kind: 'unavailable'; readonly message: string; readonly since: number }
-  /** The server no longer accepts the grant, or the grant is missing. */
+  /**
+   * The user must sign in again, because the server no longer accepts the grant or the grant is
+   * missing.
+   */
   | { readonly kind: 'needs_reconnect'; readonly message: string }
   /** An administrator has revoked the grant. */
   | { readonly kind: 'grant_revoked'; readonly message: string }
@@ -84,7 +90,7 @@ export type ControllerConnectResult =
   | { readonly kind: 'timeout' };
 
 export interface ConnectorControllerOptions {
-  /** Also the prefix of the tools' names. */
+  /** Id of the connector, and prefix of its tools' names. */
   readonly connectorId: string;
   /** Key for everything that is stored about the connector. */
   readonly storageKey: string;

@@ -134,7 +134,8 @@ async function fetchAuthorizationServerMetadata(
   if (issuer && !vouchesForIssuer(issuer, server, tokenEndpoint)) {
     throw discoveryFailed('The authorization-server metadata names an issuer on another origin');
   }
-  // Refresh tokens are sent there. A hostile server could name an honest one for everything else.
+  // The revocation endpoint gets refresh tokens. A hostile server could name its own here, and
+  // the endpoints of an honest server for everything else.
   const mayRevoke =
     haveSameOrigin(revocationEndpoint, tokenEndpoint) || haveSameOrigin(server, tokenEndpoint);
   return {

@@ -110,7 +110,7 @@ export function createConnectorGrants(options: ConnectorGrantsOptions): Connecto
     );
   }
 
-  /** Returns true for an unreadable grant, too: nobody can have replaced it. */
+  /** Returns true for an unreadable grant, too, because it cannot have been replaced. */
   function isStillStored(storageKey: string, { refreshToken }: ConnectorCredentials): boolean {
     const now = read(storageKey);
     return now ? now.refreshToken === refreshToken : !isMissing(storageKey);

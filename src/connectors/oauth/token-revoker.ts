@@ -61,7 +61,9 @@ type Trigger = 'disconnect' | 'backoff' | 'refresh' | 'resume';
 interface Revocation {
   readonly id: string;
   readonly record: PendingTokenRevoke;
-  /** False during the first attempt, which may succeed. */
+  /**
+   * False during the first attempt. Pages are only told about a revocation that is being retried.
+   */
   isRetry: boolean;
   running: boolean;
   failures: number;

@@ -79,7 +79,7 @@ export interface TreeCopy {
   readonly plan: CopyPlan;
   readonly copyFile: CopyFile;
   readonly platform: NodeJS.Platform;
-  /** Aborts when nobody waits for the copy any more. */
+  /** Aborts the copy. */
   readonly signal: AbortSignal;
   /**
    * Called for each file that is left out because it cannot be read. If undefined, such a file ends

@@ -27,7 +27,8 @@ const OWN_FILE_PREFIX = '.desktop-';
  */
 export async function discardHome(home: string): Promise<boolean> {
   try {
-    // Otherwise, a power cut could leave neither the old home nor the new one.
+    // Flush the renamed folders first. Otherwise, a power cut could leave neither the old home nor
+    // the new one.
     await flushFolder(dirname(home));
     if (await containsWork(home, '')) return true;
     await removeTree(home);

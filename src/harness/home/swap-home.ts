@@ -26,9 +26,7 @@ export function discardedPathOf(home: string): string {
   return `${home}${IMPORT_DISCARD_SUFFIX}-${Date.now()}`;
 }
 
-/**
- * Replaces the home by the prepared one. Rejects if somebody has started to work in the old one.
- */
+/** Replaces the home by the prepared one. Rejects if the old home was used in the meantime. */
 export async function swapHome(home: string, onProgress: (line: string) => void): Promise<void> {
   if (!(await desktopHomeIsUnused(home))) throw new Error('desktop home became used while copying');
   if (!(await exists(home))) return renameWithRetrySync(stagingPathOf(home), home);

@@ -39,8 +39,8 @@ export function createLaunchAgent(
     ...found,
   });
   /**
-   * Stops the service and moves its file away. If it cannot be stopped, the file stays, so that
-   * somebody can find out where the service comes from.
+   * Stops the service and moves its file away. If it cannot be stopped, the file stays, because it
+   * shows where the service comes from.
    */
   async function moveToQuarantine(): Promise<string> {
     await tools.stop(label);

@@ -39,7 +39,7 @@ export interface SavedFile {
   readonly copiesRefreshed: boolean;
 }
 
-/** After these failures, it is certain that nothing was saved. */
+/** Failures that prove that nothing was saved. */
 const definiteRejections: ReadonlySet<string> = new Set([
   'replace-conflict',
   'name-conflict',

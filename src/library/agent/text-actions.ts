@@ -12,7 +12,9 @@ export interface TextActionServices {
   readonly refreshCopies: () => Promise<boolean>;
 }
 
-/** After these failures, the text may have been saved. The agent must check before it tries again. */
+/**
+ * Failures after which the text may have been saved. The agent must check before it tries again.
+ */
 const UNCERTAIN_FAILURES: ReadonlySet<string> = new Set([
   'offline',
   'failed',

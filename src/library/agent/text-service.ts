@@ -10,7 +10,9 @@ import type { MyFileNode, MyFilesReadResult, UploadFailure } from '../records.ts
 import type { AgentCall } from './scope.ts';
 import { decodeEditableText, isEditableLibraryTextName, MAX_MY_FILES_EDIT_BYTES } from './text.ts';
 
-/** Failures of local files, which mean nothing to an agent that saves a text. */
+/**
+ * Failures that concern local files. Texts of the agent come from memory, so these become "failed".
+ */
 const LOCAL_FILE_FAILURES = [
   'read-failed',
   'changed',

@@ -26,7 +26,7 @@ export const TEAM_SPACE_FAILURE_OF_CODE: FailureOfCode = new Map([
   ['team_space_forbidden', 'forbidden'],
 ]);
 
-/** These statuses have the same meaning whatever the response contains. */
+/** Meaning of HTTP statuses that does not depend on the response body. */
 const FAILURE_OF_STATUS: ReadonlyMap<number, MyFilesFailureKind> = new Map([
   [401, 'signed-out'],
   [403, 'forbidden'],

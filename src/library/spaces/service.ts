@@ -18,7 +18,10 @@ export interface MyFilesServiceOptions {
   readonly onListing: (listing: MyFilesListing) => void;
   /** Deletes local copies of removed files. `remove` waits for it. */
   readonly onRemoved: (ids: readonly string[], owner: CurrentOwner) => Promise<void>;
-  /** Cancels uploads and downloads, so that none writes into the folder after it was deleted. */
+  /**
+   * Cancels uploads and downloads when the user signs out or changes, so that none writes into the
+   * folder after it was deleted.
+   */
   readonly endTransfers: () => Promise<void>;
 }
 
@@ -90,7 +93,7 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
       await endTransfers();
       await store.clear();
     }
-    // Also at the start: a page that asked before the workspace was known shows no files.
+    // Push at the start as well: a page that asked before the workspace was known shows no files.
     push({ reason: 'session' });
   }
 
@@ -109,7 +112,7 @@ export function createMyFilesService(options: MyFilesServiceOptions): MyFilesSer
     async remove(id) {
       const owner = client.owner();
       if (!owner) return { kind: 'signed-out' };
-      // Afterwards, the listing no longer shows what was in a folder.
+      // Collect the ids first, because the listing loses the contents of a removed folder.
       const ids = withContents(id, latest?.listing.nodes ?? []);
       const result = await withChangePush(client.remove(id));
       if (result.kind === 'ok') await onRemoved(ids, owner);

@@ -24,7 +24,9 @@ export const MAX_DROP_DEPTH = 32;
 /** Names that operating systems and developer tools create in folders. */
 const IGNORED = ['.DS_Store', 'Thumbs.db', 'desktop.ini', 'node_modules'];
 
-/** After these, the folder may exist in the space although its creation was not confirmed. */
+/**
+ * Failures after which the folder may exist in the space, although its creation was not confirmed.
+ */
 const MAY_HAVE_CREATED: readonly UploadFailure[] = ['offline', 'failed', 'read-failed'];
 
 const byName = new Intl.Collator().compare;

@@ -55,7 +55,7 @@ export type FileUploadProgress = Pick<UploadEntryView, 'status'> &
 /** An upload address is only used again if it remains valid for longer than this. */
 const URL_MARGIN_MS = 30_000;
 
-/** After these failures, the server has no pending record, or would refuse to delete it. */
+/** Failures after which the server has no pending record, or would refuse to delete it. */
 const NOTHING_TO_RELEASE: readonly UploadFailure[] = [
   'quota-exceeded',
   'duplicate-file',
@@ -207,7 +207,10 @@ export async function runFileUpload(
     log(`[library] my-files upload: pending record left for Plivex to clear (${kind})`);
   }
 
-  /** Sends the content up to three times: twice to one address if it remains valid, once to a new one. */
+  /**
+   * Sends the content, and retries up to twice: at the same address if it remains valid, then at a
+   * new one.
+   */
   async function deliver(content: UploadContent): Promise<MyFileNode | null> {
     const first = await begin(content);
     let saved = await send(first, content);

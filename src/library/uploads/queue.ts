@@ -68,13 +68,18 @@ export interface UploadQueueOptions extends FileUploadServices {
 }
 
 const DEFAULT_CONCURRENCY = 3;
-/** Delays before checking whether the server can be reached again. Each is twice the one before. */
+/**
+ * Retry delays while the server cannot be reached. Each is twice the one before, up to the maximum.
+ */
 const FIRST_CHECK_MS = 2000;
 const MAX_CHECK_DELAY_MS = 60_000;
 /** Pause between two pushes to the page. A snapshot of a thousand uploads takes some milliseconds. */
 const PUSH_PAUSE_MS = 250;
 
-/** After these, a server may be restarting, and the next uploads would fail as well. */
+/**
+ * Failures after which all uploads wait, because a server may be restarting and they would fail as
+ * well.
+ */
 const TEMPORARY_FAILURES: readonly UploadFailure[] = ['offline', 'failed', 'storage-unavailable'];
 
 const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'];
@@ -146,8 +151,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   }
 
   /**
-   * Starts no upload until the server can be reached again. Otherwise a short interruption would make
-   * all waiting uploads fail, one after another.
+   * Lets all uploads wait until the server can be reached again. Otherwise a short interruption
+   * would make them fail, one after another.
    */
   async function pauseUntilOnline(): Promise<void> {
     if (pause) return;

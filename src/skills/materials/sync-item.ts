@@ -73,7 +73,8 @@ export async function syncWithListing(
   const pathOf = ({ path }: CopyTarget) => (kind === 'file' ? root : join(root, path));
   const remove = (path: string) =>
     kind === 'file' ? removeTree(root) : removeWithEmptyFolders(root, path);
-  // Before the new files, because "Report" and "report" are the same file on many disks.
+  // Delete old files before new ones are copied: "Report" and "report" are the same file on many
+  // disks.
   const paths = new Set(wanted.map(({ path }) => path));
   for (const path of previous?.files.keys() ?? []) if (!paths.has(path)) await remove(path);
   const copied = await copyFiles(sync, wanted, previous, pathOf);

@@ -83,7 +83,7 @@ async function forgetDeletedSkills(
   );
 }
 
-/** After these results, it is certain that nothing was created. */
+/** Results that prove that nothing was created. */
 const REFUSED: readonly AssistantWriteResult['kind'][] = [
   'forbidden',
   'profile-incomplete',

@@ -23,7 +23,7 @@ export async function lostCreate(
   const userId = signedInUserId(session);
   if (!pending || !userId) return { kind: 'none' };
   const { name, at } = pending;
-  // These belong to the user's other assistants.
+  // Assistants in the workspace that belong to the user's other assistants are skipped below.
   const others = await links.linksOfOthers(slug, assistantId);
   const linkedIds = new Set(others.map(({ workspaceAssistantId }) => workspaceAssistantId));
   const list = await client.list();

@@ -115,7 +115,8 @@ function nextVersion(
 }
 
 /**
- * Keeps each edit whose token has reached the schedule, because it was saved. Undoes all others.
+ * Completes or undoes edits that were interrupted. An edit was saved if its token is in the
+ * schedule.
  */
 function settleJournals(configs: Table, tasks: Tasks): Table {
   const settle = (id: string, config: unknown): unknown => {

@@ -56,7 +56,7 @@ async function readRecord(path: string): Promise<Record<string, unknown> | undef
   const text = await readIfPresent(path);
   if (text === undefined) return undefined;
   const json = parseJson(text);
-  // This stops every launch until the user moves the file away, so the message must name it.
+  // A damaged file stops every launch until the user moves it away, so the message must name it.
   if (!json) throw new Error(`${path} is damaged; move it to another folder`);
   return isRecord(json.value) && json.value.protocol === PROTOCOL ? json.value : undefined;
 }

@@ -25,14 +25,14 @@ import { discardUnfinished, makeBackup } from './make-backup.ts';
 
 /** The harness version that converts older homes at its first start. */
 export const HARNESS_BACKUP_BASELINE = '0.2.2';
-/** Files that the app itself writes into a home. They do not mean that anybody has worked there. */
+/** Files that the app itself writes into a home. A home with nothing else needs no backup. */
 const DESKTOP_BOOKKEEPING = [MARKER_NAME, WEB_IMPORT_DECISION_FILE];
 
 export interface PreUpgradeBackupOptions {
   /** The folder that contains the home and its backups. */
   readonly userData: string;
   readonly note: Log;
-  /** Aborts when nobody waits for this launch any more. */
+  /** Aborts the backup when the launch is no longer wanted. */
   readonly signal?: AbortSignal;
   /** Called before the copy, which may take a while. */
   readonly onCopying?: () => void;
@@ -199,7 +199,7 @@ function backupOf(home: string, baseline: string): string {
 
 async function hasContent(home: string): Promise<boolean> {
   const names = await unlessMissing(readdir(home));
-  // The home is a link to a disk that is not connected.
+  // A home that links to a disk that is not connected only looks empty.
   if (!names && (await exists(home)))
     throw new Error(`${home} links to a folder that does not exist`);
   return (names ?? []).some((name) => !DESKTOP_BOOKKEEPING.includes(name));

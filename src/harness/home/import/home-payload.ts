@@ -113,7 +113,7 @@ export async function adaptPayload(
     try {
       await dropNonGatewayProviders(home, file, onProgress);
     } catch (error) {
-      // This is no reason to lose the user's settings, and each launch tries again.
+      // A failure here is no reason to lose the user's settings, and each launch tries again.
       onProgress(`${file.document}: imported with all its providers: ${describeError(error)}`);
     }
   }

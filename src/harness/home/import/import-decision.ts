@@ -11,8 +11,8 @@ const DECISIONS = ['imported', 'skipped'] as const;
 export type WebImportDecision = (typeof DECISIONS)[number];
 
 /**
- * Returns whether to ask the user about an import. They are asked once, and only if nobody has
- * worked in the desktop home.
+ * Returns whether to ask the user about an import. They are asked once, and only if the desktop
+ * home is unused.
  */
 export async function shouldOfferWebHomeImport(
   desktopHome: string,
@@ -23,7 +23,7 @@ export async function shouldOfferWebHomeImport(
 }
 
 /**
- * Returns true if nobody has worked in the home. Files that the app and the harness create by
+ * Returns true if the home contains no work of a user. Files that the app and the harness create by
  * themselves do not count.
  */
 export async function desktopHomeIsUnused(home: string): Promise<boolean> {

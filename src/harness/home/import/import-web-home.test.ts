@@ -245,7 +245,7 @@ test('leaves both homes unchanged if the import fails', async (t) => {
   await assert.rejects(run({ signal: AbortSignal.abort() }), { name: 'AbortError' });
   assert.deepEqual(readdirSync(folder), ['web']);
 
-  // Somebody starts to work in the desktop home during the copy.
+  // The user starts to work in the desktop home during the copy.
   const started = importWebHome({
     source: at('web'),
     dest: at('harness'),

@@ -80,7 +80,7 @@ export async function importWebHome(options: WebHomeImportOptions): Promise<WebH
       platform: process.platform,
       signal,
     });
-    // Before the swap, after which nothing may fail.
+    // Write this before the swap, because nothing may fail after it.
     await writeDecision(staging, 'imported', source);
     await swapHome(homePath, onProgress);
     onProgress('imported');

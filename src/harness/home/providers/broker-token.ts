@@ -23,18 +23,18 @@ export async function removeStoredBrokerToken(
     if (text === undefined) return 'absent';
     const yaml = parseYamlText(text);
     if (!yaml) return 'unparseable';
-    const places = storedPlaces(yaml);
-    if (places.length === 0) return 'absent';
-    for (const place of places) yaml.removeKey(place, BROKER_TOKEN_REF);
+    const maps = mapsWithToken(yaml);
+    if (maps.length === 0) return 'absent';
+    for (const map of maps) yaml.removeKey(map, BROKER_TOKEN_REF);
     await writeFileDurably(path, yaml.toString());
     return 'removed';
   });
 }
 
 /** Returns the maps that contain the token: the top level, the one under "refs", or both. */
-function storedPlaces({ contents }: YamlText): readonly YAMLMap[] {
+function mapsWithToken({ contents }: YamlText): readonly YAMLMap[] {
   if (!isMap(contents)) return [];
   return [contents.get('refs', true), contents]
-    .filter((place) => isMap(place))
-    .filter((place) => place.has(BROKER_TOKEN_REF));
+    .filter((map) => isMap(map))
+    .filter((map) => map.has(BROKER_TOKEN_REF));
 }
