@@ -6,7 +6,7 @@ import { startWebSites } from '../peers/web-sites/main.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
-test('the agent works with web pages beside the person', async (t) => {
+test('lets the agent work with web pages next to the user', async (t) => {
   const sites = await startWebSites();
   t.after(sites.stop);
   const { user, launch } = await startSignedInApp(t, {
@@ -14,7 +14,7 @@ test('the agent works with web pages beside the person', async (t) => {
   });
   const harness = createHarnessControl(launch());
 
-  /** The result, or the code of the failure. */
+  /** Returns the result of an action, or its error code. */
   async function ask(action: string, args: object = {}, sessionId = 'a') {
     const { chunks } = await harness.call({
       server: 'BROWSER_USE',
@@ -35,19 +35,19 @@ test('the agent works with web pages beside the person', async (t) => {
   }
   const FORM = { url: 'http://shop.test/form', title: 'Say hello' };
 
-  await t.test('a person sees the page that the agent talks of', async () => {
+  await t.test('shows the user the page that the agent has opened', async () => {
     await user.clicks('问点什么，或交代一件事');
     await user.types('http://shop.test/orders 上有什么？');
     await user.presses('Enter');
     await user.sees('→ Orders');
     await user.at('/orders').sees('Orders of May');
-    // That would be a dialog over the whole window, which they have not asked for.
+    // Printing would open a dialog over the whole window, which the user has not requested.
     const print =
       '(() => { let asked = 0; onbeforeprint = () => asked++; print(); return asked; })()';
     assert.equal(await user.at('/orders').evaluate(print), 0);
   });
 
-  await t.test('it reads a page, and acts on what it has read', async () => {
+  await t.test('reads a page, and clicks and types in its elements', async () => {
     await open(FORM.url);
     const field = await refOf('textbox', 'Your name');
     const { value } = await ask('type', { ref: field, text: 'Ann' });
@@ -60,7 +60,7 @@ test('the agent works with web pages beside the person', async (t) => {
     assert.deepEqual([columns.length, rows.length, nextOffset], [3, 50, 110]);
   });
 
-  await t.test('nothing on this computer is opened, whoever leads there', async () => {
+  await t.test('blocks addresses on this computer, also after a redirect', async () => {
     let requests = 0;
     const { origin: own } = await serveForTest(t, () => {
       requests += 1;
@@ -72,7 +72,7 @@ test('the agent works with web pages beside the person', async (t) => {
     assert.equal(requests, 0);
   });
 
-  await t.test('it hears of what a page wanted and did not get', async () => {
+  await t.test('tells the agent what a page has attempted and the app has blocked', async () => {
     await open('http://shop.test/windows');
     const notes = {
       'In a new tab': /open http:\/\/shop.test\/form in a new window/,
@@ -89,33 +89,30 @@ test('the agent works with web pages beside the person', async (t) => {
     assert.match(note, /download http:\/\/shop.test\/report.csv/);
   });
 
-  await t.test('a page that never finishes loading holds nobody up', async () => {
+  await t.test('leaves a page that never finishes loading', async () => {
     const start = performance.now();
     const away = encodeURIComponent('http://localhost/');
     assert.equal(await open(`http://shop.test/unfinished?to=${away}`), 'blocked-url');
     assert.deepEqual(await open(FORM.url), FORM);
-    // Each of the two would wait for 45 seconds.
+    // Without this, each of the two navigations would take 45 seconds.
     assert.ok(performance.now() - start < 40_000);
   });
 
-  await t.test(
-    'the person takes the page over, and the agent finds it as they leave it',
-    async () => {
-      assert.deepEqual(await open(FORM.url), FORM);
-      const handedBack = ask('handoff', { reason: 'login', details: 'Your name, please' });
-      await user.sees('Your name, please');
-      const waiting = ask('wait_for', { text: 'Hello, Mei' });
-      const page = user.at('/form');
-      await page.clicks('Your name');
-      await page.types('Mei');
-      await page.clicks('Greet');
-      await page.sees('Hello, Mei');
-      await user.clicks('交还');
-      assert.deepEqual([await handedBack, await waiting], [FORM, FORM]);
-    },
-  );
+  await t.test('hands the page over to the user, and continues when the user is done', async () => {
+    assert.deepEqual(await open(FORM.url), FORM);
+    const handedBack = ask('handoff', { reason: 'login', details: 'Your name, please' });
+    await user.sees('Your name, please');
+    const waiting = ask('wait_for', { text: 'Hello, Mei' });
+    const page = user.at('/form');
+    await page.clicks('Your name');
+    await page.types('Mei');
+    await page.clicks('Greet');
+    await page.sees('Hello, Mei');
+    await user.clicks('交还');
+    assert.deepEqual([await handedBack, await waiting], [FORM, FORM]);
+  });
 
-  await t.test('the rules of the person hold at once', async () => {
+  await t.test('applies a changed website rule immediately', async () => {
     const rule = (tier: string) =>
       user.evaluate(`ravkDesktop.siteRules.put('*.shop.test', '${tier}').then(({ ok }) => ok)`);
     const www = { ...FORM, url: 'http://www.shop.test/form' };
@@ -128,14 +125,14 @@ test('the agent works with web pages beside the person', async (t) => {
     assert.deepEqual(await open(FORM.url), FORM);
   });
 
-  await t.test('in a hidden window nothing is clicked', async () => {
+  await t.test('refuses input while the window is minimized', async () => {
     await user.arrangesWindow({ windowState: 'minimized' });
     await eventually(async () => (await ask('scroll', { deltaY: 1 })) === 'window-hidden');
     await user.arrangesWindow({ windowState: 'normal' });
     await eventually(async () => (await ask('scroll', { deltaY: 1 })) !== 'window-hidden');
   });
 
-  await t.test('three sessions have a page, and lose it with the window’s', async () => {
+  await t.test('gives three sessions a page, which ends when the main page reloads', async () => {
     const others = await Promise.all(['b', 'c', 'd'].map((session) => open(FORM.url, session)));
     assert.equal(others.filter((answer) => answer === 'tab-limit').length, 2);
     await user.evaluate('void location.reload()');

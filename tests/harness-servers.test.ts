@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 
-test('offers files and databases of the signed-in user to the agent, and to nobody else', async (t) => {
+test('offers files and databases of the signed-in user only to the agent', async (t) => {
   const { user, launch, directory, log } = await startSignedInApp(t);
   const { environment } = launch();
   const harness = createHarnessControl(launch());

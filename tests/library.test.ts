@@ -19,7 +19,7 @@ import { readText, writeFiles } from './support/folder.ts';
 import { SIGNED_IN_TEXT, type SignedInApp, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
 
-test('users can reach their cloud files, and nobody else can', async (t) => {
+test('gives users access to their cloud files, and only to them', async (t) => {
   const app = await startSignedInApp(t);
   const { user, appServer, desktop, directory, home } = app;
   const mine = appServer.files.myFiles('mei');
@@ -229,10 +229,10 @@ test('users and their agent work on the same files', async (t) => {
     if (process.platform !== 'win32') assert.equal(statSync(local).mode & 0o777, 0o664);
 
     const again = await act('prepare_local', { path: local });
-    writeFileSync(local, 'three, by the person');
+    writeFileSync(local, 'three, by the user');
     const refused = await act('write_local', { saveToken, localToken: again.localToken });
     assert.deepEqual([refused.kind, refused.cloudSaved], ['local-conflict', true]);
-    assert.equal(readFileSync(local, 'utf8'), 'three, by the person');
+    assert.equal(readFileSync(local, 'utf8'), 'three, by the user');
   });
 
   await t.test('the reply of the agent continues while a large file is shown', async () => {
@@ -296,7 +296,7 @@ test('uploads arrive once, or the user sees why not', async (t) => {
   const [report, key] = [join(home, 'report.txt'), join(home, 'id_rsa')];
   writeFiles(home, { 'report.txt': 'draft', id_rsa: 'a private key' });
 
-  /** The last one is the latest. */
+  /** Returns the uploads, the latest last. */
   const uploadsTo = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>
     ((await user.evaluate(`${space}.uploads()`)) as UploadsSnapshot).uploads;
   const states = async (space: 'ravkMyFiles' | 'ravkTeamSpace') =>

@@ -20,7 +20,7 @@ test('returns to the sign-in page when a session is revoked, and leaves no agent
     await user.sees(seen);
   }
 
-  // Before that, every token must be renewed immediately, whoever uses it first.
+  // From now on, the first request of any part of the app must renew the token, which fails.
   function revoke() {
     authServer.play('token-59-seconds', 0);
     authServer.play('invalid-grant');

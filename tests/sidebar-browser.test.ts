@@ -8,7 +8,7 @@ import { startWebSites } from '../peers/web-sites/main.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('a person browses beside the agent, with logins of their own', async (t) => {
+test('lets the user browse next to the agent, with separate logins for each user', async (t) => {
   const sites = await startWebSites();
   t.after(sites.stop);
   const work = await startSignedInApp(t, {
@@ -22,7 +22,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await user.presses('Enter');
   };
 
-  await t.test('what a page opens in a new window comes as a tab', async () => {
+  await t.test('opens new windows of a page as tabs', async () => {
     await user.clicks('打开浏览器');
     await go('http://shop.test/windows');
     await user.at('/windows').clicks('In a new tab');
@@ -31,7 +31,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await user.clicks('New windows');
   });
 
-  await t.test('whatever the page shows over it stays in front, and can be clicked', async () => {
+  await t.test('keeps menus and dialogs of the main page above the web page', async () => {
     const window = await openPage(join(directory, 'browser'), 'app');
     const { x, y } = Object(
       await user.evaluate(`(() => {
@@ -60,7 +60,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
       await user.evaluate(`document.querySelector('menu').remove()`);
     }
     await isHit('in');
-    // As the app's own cards and dialogs are there.
+    // The app's own cards and dialogs are in closed shadow trees.
     await user.evaluate(`{
       const host = document.body.appendChild(document.createElement('section'));
       const card = '<div style="position: fixed; ${menu}"></div>';
@@ -73,7 +73,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await isHit('page');
     await user.evaluate(`document.querySelector('#export-dialog').close()`);
     await isHit('in');
-    // Nothing may be seen of it either, where the app itself asks something.
+    // The web page must also be invisible behind a dialog of the app.
     await user.presses('u', 'control');
     await until('the web page to give way to the dialog', () =>
       window.evaluate(`(() => {
@@ -88,7 +88,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     window.close();
   });
 
-  await t.test('the servers of the app are closed to it, others here are not', async () => {
+  await t.test('opens local servers of the user, but not those of the app', async () => {
     const own = await serveForTest(t, (_request, response) => {
       response.setHeader('content-type', 'text/html');
       response.end('<title>My own site</title>');
@@ -101,7 +101,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await user.sees('My own site');
   });
 
-  await t.test('logins last over a restart, and go with the person', async () => {
+  await t.test('keeps logins after a restart, and deletes them at the sign-out', async () => {
     await go('http://shop.test/sign-in');
     const site = user.at('shop.test/sign-in');
     await site.clicks('Name');
@@ -109,7 +109,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await site.clicks('Sign in');
     const account = user.at('/account');
     await account.sees('Signed in as Mei');
-    // Their click ends with the answer.
+    // The click only ends when the user has closed the dialog.
     const deleted = account.clicks('Delete');
     await user.sees('shop.test 显示\n\nDelete the account?');
     await user.clicks('确定');
@@ -139,7 +139,7 @@ test('a person browses beside the agent, with logins of their own', async (t) =>
     await user.sees('Jonas Berg');
     await user.clicks('打开浏览器');
     await go('http://shop.test/account');
-    await user.at('/account').sees('Nobody is signed in');
+    await user.at('/account').sees('No user is signed in');
     assert.equal(partitions().length, 2);
     assert.ok(ofMei && !partitions().includes(ofMei));
   });

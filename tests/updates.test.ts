@@ -18,7 +18,7 @@ test('installs new versions, and keeps the old one if anything fails', async (t)
     t,
     {
       ORVANE_PRESENTED_SYSTEM: 'darwin',
-      // A check every four seconds.
+      // Checks for updates every four seconds.
       ORVANE_UPDATE_PACE: '0.0002',
       ORVANE_DESKTOP_TOOLS: MACOS_TOOLS,
     },

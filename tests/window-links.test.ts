@@ -40,7 +40,7 @@ test("opens external links of the agent's page in the system browser", async (t)
   assert.deepEqual(asked, ['/frame']);
   assert.deepEqual([await user.evaluate(`${powers}.length > 0`), found], [true, []]);
 
-  // The agent's page is gone, and users start the app again then.
+  // The test has replaced the content of the agent's page. Starting the app again restores it.
   await startAgain();
   await user.sees('新对话');
 });

@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { removeTemporaryFiles, renameWithRetry, writeJsonAtomic } from './atomic-files.ts';
 
-test('a state file is replaced whole, for its owner alone, and a failure leaves nothing behind', (t) => {
+test('replaces a state file atomically, readable only for its owner, and cleans up after a failure', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const target = join(folder, 'state.json');
@@ -30,7 +30,7 @@ test('a state file is replaced whole, for its owner alone, and a failure leaves 
   assert.deepEqual(readdirSync(folder).sort(), ['state.json', 'taken']);
 });
 
-test('removes what a killed app has left, and nothing else', (t) => {
+test('removes only the temporary files that a killed app has left', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
   t.after(() => rmSync(folder, { recursive: true }));
   for (const name of [`state.json.${randomUUID()}.tmp`, 'state.json', 'notes.tmp']) {
@@ -41,16 +41,17 @@ test('removes what a killed app has left, and nothing else', (t) => {
   removeTemporaryFiles(join(folder, 'missing'));
 });
 
-test('on Windows a file takes its place also while a virus scanner looks into it', async (t) => {
+test('retries a rename on Windows while a virus scanner locks the file', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-atomic-'));
   t.after(() => rmSync(folder, { recursive: true }));
   const target = join(folder, 'state.json');
   const system = Object.getOwnPropertyDescriptor(process, 'platform');
-  const held = () => {
-    throw Object.assign(new Error('held'), { code: 'EPERM' });
+  const failLocked = () => {
+    throw Object.assign(new Error('locked'), { code: 'EPERM' });
   };
   const moves = [t.mock.method(fs, 'renameSync'), t.mock.method(fs.promises, 'rename')];
-  for (const { mock } of moves) for (const time of [0, 1]) mock.mockImplementationOnce(held, time);
+  for (const { mock } of moves)
+    for (const time of [0, 1]) mock.mockImplementationOnce(failLocked, time);
   syncBuiltinESMExports();
   Object.defineProperty(process, 'platform', { value: 'win32' });
   try {

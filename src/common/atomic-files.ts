@@ -70,7 +70,7 @@ export function removeTemporaryFiles(folder: string): void {
     const names = readdirSync(folder).filter((name) => /\.[\da-f-]{36}\.tmp$/.test(name));
     for (const name of names) rmSync(join(folder, name), { force: true });
   } catch {
-    // They are only superfluous.
+    // Remaining temporary files only take space.
   }
 }
 

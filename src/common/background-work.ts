@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** Tracks work that nobody waits for, so that the app can wait for it before it quits. */
+/** Tracks background work, so that the app can wait for it before it quits. */
 export interface BackgroundWork {
   /** Returns `work` itself. The caller must handle its failure. */
   track<Result>(work: Promise<Result>): Promise<Result>;

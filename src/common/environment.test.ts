@@ -9,7 +9,7 @@ import {
   userDataDirectoryName,
 } from './environment.ts';
 
-test('the run chooses its environment, and a wrong choice stops it', () => {
+test('chooses the environment of the run, and rejects an unknown one', () => {
   const unpackaged = (variable?: string) =>
     resolveZavroEnvironment({
       packaged: false,
@@ -31,13 +31,13 @@ test('the run chooses its environment, and a wrong choice stops it', () => {
   assert.throws(() => installed({ zavroEnvironment: null }), /zavroEnvironment is null, which/);
 });
 
-test('a run from the sources keeps away from the data of an installed build', () => {
+test('keeps the data of a run from source apart from an installed build', () => {
   assert.equal(userDataDirectoryName(false, 'production', 'zavro-desk'), 'zavro-desk-local');
   assert.equal(userDataDirectoryName(true, 'production', 'zavro-desk'), 'zavro-desk');
   assert.equal(userDataDirectoryName(false, 'development', 'zavro-desk-dev'), 'zavro-desk-dev');
 });
 
-test('addresses of a deployment are joined without doubled slashes', () => {
+test('joins the addresses of a deployment without double slashes', () => {
   const environment = resolveEnvironment('staging', {
     authOrigin: 'https://auth.test//',
     appOrigin: 'https://app.test',
@@ -59,7 +59,7 @@ test('addresses of a deployment are joined without doubled slashes', () => {
   assert.equal(clientMetadataDocumentUrl('http://d.test'), null);
 });
 
-test('a page trusts only the first environment argument', () => {
+test('reads only the first environment argument of a page', () => {
   const argv = [7, '--zavro-environment=qa', '--zavro-environment=staging'];
   assert.equal(environmentFromArgv(argv), undefined);
   assert.equal(productNameFromArgv(argv), 'Orvane AI');

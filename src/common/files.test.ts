@@ -24,7 +24,7 @@ function folderOf(t: TestContext): string {
   return folder;
 }
 
-test('a file is read whole within its bound, and nothing else is taken for one', async (t) => {
+test('reads a complete file up to the limit, and rejects folders, links, pipes and changing files', async (t) => {
   const folder = folderOf(t);
   const at = (name: string) => join(folder, name);
   writeFileSync(at('five'), 'bytes');
@@ -41,7 +41,7 @@ test('a file is read whole within its bound, and nothing else is taken for one',
   assert.equal(await read(at('nowhere')), 'failed');
   assert.equal(await read(folder), 'not-a-file');
 
-  // Somebody writes into the middle of it between two looks.
+  // Another program writes to the file while it is being read.
   const { signal } = new AbortController();
   signal.throwIfAborted = () => writeFileSync(at('five'), 'BYTE', { flag: 'r+' });
   utimesSync(at('five'), 1, 1);
@@ -53,19 +53,19 @@ test('a file is read whole within its bound, and nothing else is taken for one',
   symlinkSync(at('five'), at('link'));
   assert.equal(await read(at('link')), 'not-a-file');
   assert.equal(await read(at('link'), 100, true), 'bytes');
-  // Nobody ever writes to it.
+  // Opening this pipe could wait forever, because no program writes to it.
   execFileSync('mkfifo', [at('pipe')]);
   assert.equal(await read(at('pipe')), 'not-a-file');
 
   if (process.platform !== 'linux') return;
-  // It says that it is empty, as a file does that grows while it is read.
+  // This file has the size 0 but content, like a file that grows while it is being read.
   assert.equal(await read('/proc/self/status'), 'changed');
   assert.equal(await read('/proc/self/status', 0), 1);
 });
 
-test('a copy that breaks off leaves the old file whole, and nothing beside it', async (t) => {
+test('keeps the old file, and no temporary one, when a copy fails', async (t) => {
   const folder = folderOf(t);
-  // As long as names may be.
+  // The longest name that the file system allows.
   const target = join(folder, 'n'.repeat(255));
   writeFileSync(target, 'old');
   await assert.rejects(copyFileAtomic(folder, target));
@@ -77,10 +77,10 @@ test('a copy that breaks off leaves the old file whole, and nothing beside it', 
   assert.deepEqual(readdirSync(folder).length, 2);
 });
 
-test('an answer is saved piece by piece, and who broke it off is told', async (t) => {
+test('saves a response in chunks, and reports whether the network, the disk or the size was the problem', async (t) => {
   const path = join(folderOf(t), 'saved');
   let cancelled = false;
-  const answer = (...pieces: readonly (string | Error)[]) => {
+  const responseOf = (...pieces: readonly (string | Error)[]) => {
     const rest = [...pieces];
     return new Response(
       new ReadableStream({
@@ -102,16 +102,16 @@ test('an answer is saved piece by piece, and who broke it off is told', async (t
     return [kind, readFileSync(path, 'utf8')];
   };
 
-  assert.deepEqual(await save(answer('one', 'two')), ['saved', 'onetwo']);
+  assert.deepEqual(await save(responseOf('one', 'two')), ['saved', 'onetwo']);
   assert.deepEqual(await save(new Response(null)), ['saved', '']);
-  assert.deepEqual(await save(answer('one', new Error('cut'))), ['network-failed', 'one']);
+  assert.deepEqual(await save(responseOf('one', new Error('cut'))), ['network-failed', 'one']);
   assert.equal(cancelled, false);
-  assert.deepEqual(await save(answer('one', 'more', 'rest')), ['too-large', 'one']);
+  assert.deepEqual(await save(responseOf('one', 'more', 'rest')), ['too-large', 'one']);
   assert.equal(cancelled, true);
-  assert.deepEqual(await save(answer('one'), 'r'), ['disk-failed', 'one']);
+  assert.deepEqual(await save(responseOf('one'), 'r'), ['disk-failed', 'one']);
 });
 
-test('a file has the content that its hash names, and others get a turn meanwhile', async (t) => {
+test('compares a file with its hash, without blocking the process', async (t) => {
   const path = join(folderOf(t), 'content');
   writeFileSync(path, 'abc');
   const hash = 'ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad';
@@ -133,17 +133,17 @@ test('a file has the content that its hash names, and others get a turn meanwhil
   assert.ok(turns > 0);
 });
 
-test('a folder is made also where a file stands, which is kept', async (t) => {
+test('creates a folder, and keeps a file that had its name', async (t) => {
   const folder = folderOf(t);
-  writeFileSync(join(folder, 'place'), 'in the way');
-  await ensureFolder(join(folder, 'place'));
-  await ensureFolder(join(folder, 'place'));
-  const [place = '', kept = '', ...others] = readdirSync(folder).sort();
-  assert.deepEqual([place, others], ['place', []]);
-  assert.equal(readFileSync(join(folder, kept), 'utf8'), 'in the way');
+  writeFileSync(join(folder, 'name'), 'kept');
+  await ensureFolder(join(folder, 'name'));
+  await ensureFolder(join(folder, 'name'));
+  const [created = '', kept = '', ...others] = readdirSync(folder).sort();
+  assert.deepEqual([created, others], ['name', []]);
+  assert.equal(readFileSync(join(folder, kept), 'utf8'), 'kept');
 });
 
-test('no other letters lead round what is refused, where the system takes them for the same', (t) => {
+test('denies access to a folder in any letter case, if the system ignores the case', (t) => {
   const isRefused = (path: string) => isUnderRoot('/data/Library/', path);
   assert.ok(isRefused('/data/Library') && isRefused('/data/Library/a'));
   assert.ok(!isRefused('/data/Library-2/a') && !isRefused('/data'));

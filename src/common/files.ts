@@ -96,7 +96,7 @@ export async function readFileBounded(
   }
 }
 
-/** A link may come and go between any two system calls, but not in step with all of these. */
+/** Number of checks for a link. It could appear and vanish during one of them, but not all. */
 const LOCATION_CHECKS = 10;
 
 /** Returns whether the file is the one at this path, and no link leads there. */

@@ -6,17 +6,17 @@ export const MAX_BODY_BYTES = 32 * 1024 * 1024;
 /** Passes a response body on. Throws if it is too long: an endless one would fill the memory. */
 export async function* limitBody(
   body: AsyncIterable<Uint8Array>,
-  longest = MAX_BODY_BYTES,
+  maxLength = MAX_BODY_BYTES,
 ): AsyncGenerator<Uint8Array> {
   let length = 0;
   for await (const chunk of body) {
     length += chunk.length;
-    if (length > longest) throw new Error('The answer is too long.');
+    if (length > maxLength) throw new Error('The response is too long.');
     yield chunk;
   }
 }
 
 /** Returns the text of a response. Throws if it exceeds the limit. */
-export async function readText({ body }: Response, longest?: number): Promise<string> {
-  return body ? text(limitBody(body, longest)) : '';
+export async function readText({ body }: Response, maxLength?: number): Promise<string> {
+  return body ? text(limitBody(body, maxLength)) : '';
 }

@@ -17,31 +17,34 @@ const server = createLoopbackServer({
   log: (line) => log.push(line),
 });
 
-/** A connection that asks for another protocol, and what came back at first. */
-async function change(port: number, path: string): Promise<{ socket: Socket; answer: string }> {
+/** Requests another protocol. Returns the connection and the first data that it receives. */
+async function switchProtocol(
+  port: number,
+  path: string,
+): Promise<{ socket: Socket; received: string }> {
   const socket = connect(port, '127.0.0.1');
   socket.write(
     `GET ${path} HTTP/1.1\r\nhost: x\r\nconnection: upgrade\r\nupgrade: words\r\n\r\nhello`,
   );
   const first = await Promise.race([once(socket, 'data'), once(socket, 'close')]);
-  return { socket, answer: String(first[0]) };
+  return { socket, received: String(first[0]) };
 }
 
-test('a connection that changes its protocol is taken over, and is cut with the others', async () => {
+test('takes over a connection that switches protocols, and closes it with the others', async () => {
   const { port } = await server.start();
-  const { socket, answer } = await change(port, '/');
-  assert.match(answer, /^HTTP\/1.1 101 .*\r\n\r\nfirst hello$/);
+  const { socket, received } = await switchProtocol(port, '/');
+  assert.match(received, /^HTTP\/1.1 101 .*\r\n\r\nfirst hello$/);
   socket.write('more');
   assert.equal(String((await once(socket, 'data'))[0]), 'more');
 
   server.renew({ port, token: 'second' });
   await once(socket, 'close');
-  const { socket: next, answer: renewed } = await change(port, '/');
+  const { socket: next, received: renewed } = await switchProtocol(port, '/');
   assert.match(renewed, /second hello$/);
-  const { socket: broken } = await change(port, '/');
+  const { socket: broken } = await switchProtocol(port, '/');
   broken.resetAndDestroy();
 
-  assert.equal((await change(port, '/refused')).answer, 'false');
+  assert.equal((await switchProtocol(port, '/refused')).received, 'false');
   assert.deepEqual(log, ['a connection was not taken over (not today)']);
 
   await Promise.all([server.stop(), once(next, 'close')]);

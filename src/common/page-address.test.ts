@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { describePageUrl, isAllowedServerAddress } from './page-address.ts';
 
-test('a page address in a log shows no query, and of a foreign page only its host', () => {
+test('describes a page for the log without its query, and an external one only by its host', () => {
   const cases: readonly (readonly [string, boolean, string])[] = [
     ['http://127.0.0.1:43130/a?token=x#y', false, 'url=http://127.0.0.1:43130/a'],
     ['file:///opt/splash.html?theme=dark', false, 'url=file:///opt/splash.html'],
@@ -16,7 +16,7 @@ test('a page address in a log shows no query, and of a foreign page only its hos
     assert.equal(describePageUrl(raw, { guest }), expected);
 });
 
-test('only an app server on this computer may name another server here', () => {
+test('accepts addresses on this computer only from an app server on this computer', () => {
   const local = [
     '127.0.0.1',
     '127.1',

@@ -2,8 +2,12 @@
 export const MAX_ARGUMENT_LENGTH = 512;
 
 /** Returns a non-empty text argument. Otherwise throws an error with a message for the page. */
-export function requiredText(value: unknown, label: string, longest = MAX_ARGUMENT_LENGTH): string {
-  if (typeof value === 'string' && value !== '' && value.length <= longest) return value;
+export function requiredText(
+  value: unknown,
+  label: string,
+  maxLength = MAX_ARGUMENT_LENGTH,
+): string {
+  if (typeof value === 'string' && value !== '' && value.length <= maxLength) return value;
   throw new Error(`${label} is required.`);
 }
 

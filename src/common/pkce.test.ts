@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createCodeChallenge, createCodeVerifier, createState, verifyState } from './pkce.ts';
 
-test('a challenge is the one that every authorization server computes', () => {
+test('creates the code challenge that RFC 7636 defines', () => {
   // The example of RFC 7636, appendix B.
   assert.equal(
     createCodeChallenge('dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk'),
@@ -12,7 +12,7 @@ test('a challenge is the one that every authorization server computes', () => {
   assert.match(createState(), /^[\w-]{22}$/);
 });
 
-test('only the very same state passes', () => {
+test('accepts only the expected state', () => {
   const state = createState();
   assert.equal(verifyState(state, state), true);
   for (const received of [undefined, '', `${state}x`, state.slice(1), createState()]) {

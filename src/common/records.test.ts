@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { parseJson } from './records.ts';
 
-test('a text nested without end is none, and holds nobody up', () => {
+test('rejects deeply nested JSON quickly', () => {
   const endless = '['.repeat(8_000_000);
   const began = performance.now();
   assert.equal(parseJson(endless), undefined);

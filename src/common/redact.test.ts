@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { redact } from './redact.ts';
 
-test('secrets and account names leave a text, the rest stays', () => {
+test('removes only secrets and account names from a text', () => {
   const cases: readonly (readonly [string, string])[] = [
     ['sent bearer  abc.def-1, then left', 'sent bearer  [REDACTED], then left'],
     ['Authorization: Bearer abc', 'Authorization: [REDACTED] [REDACTED]'],
@@ -30,7 +30,7 @@ test('secrets and account names leave a text, the rest stays', () => {
   for (const [text, expected] of cases) assert.equal(redact(text), expected);
 });
 
-test('a long text holds nobody up', () => {
+test('redacts a long hostile text quickly', () => {
   const half = 100_000;
   const texts = [
     `http://${'a:'.repeat(half)}`,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { compareSemver, isPrereleaseVersion, isSemver } from './version.ts';
 
-test('versions stand in their order', () => {
+test('compares versions by precedence', () => {
   const ascending = [
     'garbage',
     '0.9.0',
@@ -21,7 +21,7 @@ test('versions stand in their order', () => {
   assert.equal(compareSemver('1.0.0+a', 'v1.0.0+b'), 0);
 });
 
-test('only a well-formed version counts as one', () => {
+test('recognizes valid versions and prereleases', () => {
   const cases: readonly (readonly [value: unknown, version: boolean, prerelease: boolean])[] = [
     ['1.2.3', true, false],
     ['1.2.3-rc.1+build.7', true, true],

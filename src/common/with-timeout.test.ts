@@ -2,15 +2,15 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { withTimeout } from './with-timeout.ts';
 
-test('work is given up when it is silent for too long, or nobody wants it any more', async (t) => {
+test('rejects after the timeout or an abort, and tells the work to stop', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const late = new Error('late');
-  const leaving = new AbortController();
-  const limit = { milliseconds: 100, exceeded: () => late, signal: leaving.signal };
-  let told: AbortSignal | undefined;
+  const caller = new AbortController();
+  const limit = { milliseconds: 100, exceeded: () => late, signal: caller.signal };
+  let received: AbortSignal | undefined;
   const begin = () =>
     withTimeout(limit, (signal, restartTimeout) => {
-      told = signal;
+      received = signal;
       setTimeout(restartTimeout, 80);
       return new Promise<never>(() => {});
     });
@@ -18,15 +18,15 @@ test('work is given up when it is silent for too long, or nobody wants it any mo
   const silent = begin();
   t.mock.timers.tick(80);
   t.mock.timers.tick(99);
-  assert.equal(told?.aborted, false);
+  assert.equal(received?.aborted, false);
   t.mock.timers.tick(1);
   await assert.rejects(silent, late);
-  assert.equal(told?.aborted, true);
+  assert.equal(received?.aborted, true);
 
-  const unwanted = begin();
-  leaving.abort(new Error('gone'));
-  await assert.rejects(unwanted, /gone/);
-  told = undefined;
+  const aborted = begin();
+  caller.abort(new Error('gone'));
+  await assert.rejects(aborted, /gone/);
+  received = undefined;
   await assert.rejects(begin(), /gone/);
-  assert.equal(told, undefined);
+  assert.equal(received, undefined);
 });

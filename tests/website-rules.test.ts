@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 
-test('a person says in the settings where the agent may go, and it holds after a restart', async (t) => {
+test('keeps the website rules that the user has set in the settings', async (t) => {
   const app = await startSignedInApp(t);
   const { user } = app;
   const files = join(app.directory, 'harness/.desktop-browser/site-rules-*.json');

@@ -39,7 +39,7 @@ const CAUSES: Readonly<
       `)}`,
     },
     message: /late/,
-    log: /nobody caught: Error: late/,
+    log: /uncaught error: Error: late/,
   },
 };
 

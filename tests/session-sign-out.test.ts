@@ -28,7 +28,7 @@ test('signs out or erases everything, even while the auth server is silent', asy
     const tokens = gateway.requests.slice(before).map(({ headers }) => headers.authorization);
     assert.ok(tokens.length > 0 && tokens.every((sent) => sent?.startsWith('Bearer jonas.')));
 
-    // A program that the former user's agent has left running.
+    // Simulates a program of the previous user's agent that still runs.
     const headers = { authorization: `Bearer ${token}` };
     const answer = await fetch(`http://127.0.0.1:${port}/v1/models`, { headers });
     assert.equal(answer.headers.get('x-zavro-error-code'), 'invalid_broker_token');
