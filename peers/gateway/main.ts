@@ -29,7 +29,11 @@ const SCENARIOS = {
   upstream_key_rejected: failure(502, 'upstream_key_rejected', 'the platform cannot pay'),
   policy_snapshot_unavailable: failure(503, 'policy_snapshot_unavailable', 'there are no rules'),
   policy_snapshot_expired: failure(503, 'policy_snapshot_expired', 'the rules are too old'),
-  auth_service_unavailable: failure(503, 'auth_service_unavailable', 'nobody can be recognised'),
+  auth_service_unavailable: failure(
+    503,
+    'auth_service_unavailable',
+    'the user cannot be identified',
+  ),
   rate_limit_exceeded: failure(429, 'rate_limit_exceeded', 'the user asks too often'),
   not_organization_member: failure(
     403,
@@ -37,7 +41,7 @@ const SCENARIOS = {
     'the user is a stranger',
     MODELS,
   ),
-  invalid_token: failure(401, 'invalid_token', "the person's token has ended"),
+  invalid_token: failure(401, 'invalid_token', "the user's token has expired"),
   'web-page': {
     about: 'an HTML page in place of a response',
     on: '*',

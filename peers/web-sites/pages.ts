@@ -53,7 +53,7 @@ export const ACCOUNT_PAGE = (name: string | undefined) =>
         <button type="button" onclick="
           if (confirm('Delete the account?')) document.querySelector('p').textContent = 'Deleted'
         ">Delete</button>`
-      : '<p>Nobody is signed in</p>',
+      : '<p>No user is signed in</p>',
   );
 
 /** Its links and buttons lead to another window, program or file, or open a dialog. */

@@ -55,7 +55,7 @@ export function createTestPages(): TestPages {
     const { window, site, shown } = await started;
     const filter = { script: 'decideBy(() => undefined)', facts: undefined };
     const guest = await window.openGuest({ partition: 'test', filter });
-    guest.setDriven(createSeparateClipboard(assert.ifError));
+    guest.setAgentClipboard(createSeparateClipboard(assert.ifError));
     const devTools = await guest.openDevTools();
     const tab: GuestTab = {
       sessionId: 'test',

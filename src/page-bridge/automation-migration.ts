@@ -6,8 +6,8 @@ import { type AutomationMigrationNotice, desktopRequests } from '../shell/channe
 export function createAutomationMigrationBridge(channel: PageChannel) {
   return Object.freeze({
     async notice(): Promise<AutomationMigrationNotice> {
-      const answer: unknown = await channel.request(desktopRequests.automationMigration);
-      return { retryPending: isRecord(answer) && answer.retryPending === true };
+      const result: unknown = await channel.request(desktopRequests.automationMigration);
+      return { retryPending: isRecord(result) && result.retryPending === true };
     },
     showLog: () => channel.request(desktopRequests.showLog),
   });

@@ -17,8 +17,8 @@ export function createStartupFailureBridge(channel: PageChannel) {
     model: async () => parseViewModel(await channel.request(startupFailureRequests.model)),
     async action(action: unknown): Promise<ActionOutcome> {
       if (!isOneOf(STARTUP_FAILURE_ACTIONS, action)) return { ok: false };
-      const answer: unknown = await channel.request(startupFailureRequests.action, action);
-      return parseOutcome(answer);
+      const result: unknown = await channel.request(startupFailureRequests.action, action);
+      return parseOutcome(result);
     },
   });
 }

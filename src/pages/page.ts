@@ -20,9 +20,9 @@ export function element<Kind extends Element>(id: string, kind: new () => Kind):
 
 /** Sets the element's text, or hides the element if there is none. */
 export function setElementText(id: string, text: string | undefined): void {
-  const place = element(id, HTMLElement);
-  place.textContent = text ?? '';
-  place.hidden = !text;
+  const target = element(id, HTMLElement);
+  target.textContent = text ?? '';
+  target.hidden = !text;
 }
 
 export function showIcon(): void {
@@ -61,8 +61,8 @@ export function clickOnEnter(id: string): void {
 }
 
 /** Returns true if the app has started the requested action. */
-export async function wasStarted(answer: Promise<{ readonly ok: boolean }>): Promise<boolean> {
-  const { ok } = await answer.catch(() => ({ ok: false }));
+export async function wasStarted(response: Promise<{ readonly ok: boolean }>): Promise<boolean> {
+  const { ok } = await response.catch(() => ({ ok: false }));
   return ok;
 }
 

@@ -30,18 +30,18 @@ const { primaryLabel, primaryBusyLabel, secondaryLabel } = model;
 bindBusyButton(
   'import',
   { label: primaryLabel, busyLabel: primaryBusyLabel },
-  answer('import', 'skip'),
+  choose('import', 'skip'),
 );
 bindBusyButton(
   'skip',
   { label: secondaryLabel, busyLabel: secondaryLabel },
-  answer('skip', 'import'),
+  choose('skip', 'import'),
 );
 bridge?.onProgress((line) => setElementText('progress', line));
 clickOnEnter('import');
 
-/** Each choice disables the other button. */
-function answer(choice: WebImportAnswer, other: WebImportAnswer) {
+/** Returns the action of a button, which also disables the other one. */
+function choose(choice: WebImportAnswer, other: WebImportAnswer) {
   return (
     bridge &&
     (async () => {
@@ -54,11 +54,11 @@ function answer(choice: WebImportAnswer, other: WebImportAnswer) {
 
 /** Sets texts, not HTML, because plugins can have any name. */
 function list(id: string, texts: readonly string[]): void {
-  const place = element(id, HTMLUListElement);
-  place.hidden = texts.length === 0;
+  const target = element(id, HTMLUListElement);
+  target.hidden = texts.length === 0;
   for (const text of texts) {
     const item = document.createElement('li');
     item.textContent = text;
-    place.append(item);
+    target.append(item);
   }
 }

@@ -499,17 +499,17 @@ export interface Guest {
 
   /**
    * Replaces the selection with a text, as if typed. The user keeps the keyboard focus, and the
-   * text waits while they type. `lastLook` is called immediately before the input; if it rejects,
+   * text waits while they type. `lastCheck` is called immediately before the input; if it rejects,
    * nothing is typed.
    */
-  insertText(text: string, lastLook?: () => Promise<void>): Promise<void>;
-  press(key: KeyPress, lastLook?: () => Promise<void>): Promise<void>;
+  insertText(text: string, lastCheck?: () => Promise<void>): Promise<void>;
+  press(key: KeyPress, lastCheck?: () => Promise<void>): Promise<void>;
   /**
    * Call with a clipboard while the agent works in the page, and with undefined while the user does.
    * The page then behaves as if it had the focus, and copies and pastes with that clipboard instead
    * of the user's.
    */
-  setDriven(clipboard: SeparateClipboard | undefined): void;
+  setAgentClipboard(clipboard: SeparateClipboard | undefined): void;
   /**
    * Takes a screenshot, even of an invisible guest. Rejects on a timeout, for example in a
    * minimized window.
@@ -544,9 +544,9 @@ export interface GuestPosition {
    * Parts of the bounds that the page does not cover. If empty, the guest is hidden but keeps its
    * size.
    */
-  readonly seen: readonly Bounds[];
+  readonly visibleParts: readonly Bounds[];
   /** True if clicks must go to the page below, for example to close an open menu. */
-  readonly untouched?: boolean;
+  readonly ignoresClicks?: boolean;
 }
 
 export interface CaptureOptions {

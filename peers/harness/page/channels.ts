@@ -21,7 +21,7 @@ declare global {
 export type CloudSpaceBridge = ReturnType<typeof createCloudSpaceBridge>;
 
 /** What the user looks at: a channel, a thread in it, or the messages around an old one. */
-interface Place {
+interface ChannelView {
   readonly channelId: string;
   readonly rootId?: string | undefined;
   readonly around?: string;
@@ -67,7 +67,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   const messages = createMessages(space, (rootId) => place && go({ ...place, rootId }));
   const composer = createMessageComposer(space, { place: () => place, onSent: () => read() });
   let known: readonly CloudSpaceChannel[] = [];
-  let place: Place | undefined;
+  let place: ChannelView | undefined;
   let attention: AttentionState | null = null;
   messages.wait();
 
@@ -104,7 +104,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     return createElement('li', {}, button);
   }
 
-  async function go(next: Place): Promise<void> {
+  async function go(next: ChannelView): Promise<void> {
     place = next;
     lastChannel = known.find(({ id }) => id === next.channelId);
     back.hidden = showsNewMessages(next);
@@ -116,7 +116,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     await read();
   }
 
-  function request({ channelId, rootId, around }: Place) {
+  function request({ channelId, rootId, around }: ChannelView) {
     if (rootId !== undefined) return space.thread(rootId);
     return around === undefined ? space.messages(channelId) : space.around(channelId, around);
   }
@@ -227,7 +227,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
 }
 
 /** Returns false for a thread, and for old messages. */
-const showsNewMessages = ({ rootId, around }: Place) =>
+const showsNewMessages = ({ rootId, around }: ChannelView) =>
   rootId === undefined && around === undefined;
 
 interface ListedChannel {

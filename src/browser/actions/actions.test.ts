@@ -172,7 +172,7 @@ test('types nothing if another field takes the focus', async () => {
   const typeWhile = async (change: () => Promise<unknown>) => {
     const waiting: typeof guest = {
       ...guest,
-      insertText: (text, lastLook) => change().then(() => guest.insertText(text, lastLook)),
+      insertText: (text, lastCheck) => change().then(() => guest.insertText(text, lastCheck)),
     };
     const tab = Object.create(page.tab, { guest: { value: waiting } });
     await AGENT_INPUT_ACTIONS.type?.({ host: page.host, tab, signal }, { ...values, text: 'y' });

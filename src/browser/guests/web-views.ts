@@ -56,12 +56,12 @@ function pushChanges(guest: Guest, lease: string, page: RequestSender): void {
 function parsePosition(value: unknown): GuestPosition | undefined {
   if (!isRecord(value)) return undefined;
   const bounds = parseBounds(value.bounds);
-  const { seen, untouched } = value;
-  if (!bounds || !Array.isArray(seen)) return undefined;
+  const { visibleParts, ignoresClicks } = value;
+  if (!bounds || !Array.isArray(visibleParts)) return undefined;
   return {
     bounds,
-    seen: seen.map(parseBounds).filter((part) => part !== undefined),
-    untouched: untouched === true,
+    visibleParts: visibleParts.map(parseBounds).filter((part) => part !== undefined),
+    ignoresClicks: ignoresClicks === true,
   };
 }
 

@@ -59,7 +59,7 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
-    setDriven: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'user'),
+    setAgentClipboard: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'user'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
     onBlockedAction: () => () => {},

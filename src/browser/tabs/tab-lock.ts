@@ -25,7 +25,7 @@ export function publishLock(tab: AgentTab): void {
 function applyHolder(tab: AgentTab): void {
   const isAgents = tab.holder === 'agent';
   suppressFileDialogs(tab, isAgents);
-  tab.guest.setDriven(isAgents ? tab.clipboard : undefined);
+  tab.guest.setAgentClipboard(isAgents ? tab.clipboard : undefined);
 }
 
 /** Resolves when the agent has the tab, however long the user needs it. */

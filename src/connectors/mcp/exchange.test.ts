@@ -122,7 +122,7 @@ test('resumes an event stream that ended before the result', async (t) => {
 
 const TOO_LONG = {
   kind: 'network-error',
-  message: 'The answer is too long.',
+  message: 'The response is too long.',
   notConnected: false,
 };
 

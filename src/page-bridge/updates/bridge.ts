@@ -20,8 +20,8 @@ export function createUpdatesBridge(
   return Object.freeze({
     ...createRequestMethods(channel, updateRequests),
     async openDownloadPage(): Promise<boolean> {
-      const answer: unknown = await channel.request(updateRequests.openDownloadPage);
-      return answer === true;
+      const result: unknown = await channel.request(updateRequests.openDownloadPage);
+      return result === true;
     },
     dialogView(status: unknown, context?: unknown) {
       const { opening, requestFailed, installing } = Object(context);

@@ -113,8 +113,8 @@ export function createUpdateDialog(options: {
     render();
     const pushesBefore = pushes;
     try {
-      const answer = await actions.check();
-      if (pushes === pushesBefore) status = answer;
+      const result = await actions.check();
+      if (pushes === pushesBefore) status = result;
     } catch (error) {
       requestFailed = true;
       console.error('[updater] unable to check for updates', error);

@@ -141,7 +141,7 @@ export function installWebViews(channel: PageChannel): void {
     const partition = element.getAttribute('partition') ?? '';
     const [, lease] = source.split('#');
     if (!lease || partition === '') return;
-    if (!following) watchLayout(place);
+    if (!following) watchLayout(reportPositions);
     following = true;
     const attached = channel.request(webViewRequests.attach, source, partition);
     const view: ShownView = { lease, attached, ready: false, state: EMPTY, place: null };
@@ -149,20 +149,20 @@ export function installWebViews(channel: PageChannel): void {
     attached.then(
       () => {
         view.ready = true;
-        place();
+        reportPositions();
       },
       (error: unknown) => console.error('[Orvane AI] a web view has no page', error),
     );
   }
 
   /** Reports the elements' positions to the app. Returns true if one has changed. */
-  function place(): boolean {
+  function reportPositions(): boolean {
     let moved = false;
     for (const [element, view] of shown) {
       if (!view.ready) continue;
       const measured = measureGuestPosition(element, view.place);
       // Hides a crashed page, because the browser would show its own error symbol.
-      const place = measured && view.state.crashed ? { ...measured, seen: [] } : measured;
+      const place = measured && view.state.crashed ? { ...measured, visibleParts: [] } : measured;
       if (JSON.stringify(place) === JSON.stringify(view.place)) continue;
       moved = true;
       view.place = place;
@@ -175,7 +175,7 @@ export function installWebViews(channel: PageChannel): void {
     for (const [element, view] of shown) {
       if (view.lease !== lease) continue;
       view.state = state;
-      place();
+      reportPositions();
       element.dispatchEvent(new Event('change'));
     }
   });

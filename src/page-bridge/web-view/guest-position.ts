@@ -18,15 +18,16 @@ export function measureGuestPosition(
   before: GuestPosition | null,
 ): GuestPosition | null {
   const bounds = boxOf(element);
-  if (bounds.width === 0 || bounds.height === 0) return before && { ...before, seen: [] };
+  if (bounds.width === 0 || bounds.height === 0) return before && { ...before, visibleParts: [] };
   const area = element.checkVisibility({ visibilityProperty: true, opacityProperty: true })
     ? shownPart(element, bounds)
     : undefined;
-  if (!area) return { bounds, seen: [] };
-  let seen: readonly Bounds[] = [area];
-  const { covers, untouched } = findCovers(element, area);
-  for (const hole of covers.flatMap(rowsOf)) seen = seen.flatMap((part) => subtract(hole, part));
-  return { bounds, seen, untouched };
+  if (!area) return { bounds, visibleParts: [] };
+  let visibleParts: readonly Bounds[] = [area];
+  const { covers, ignoresClicks } = findCovers(element, area);
+  for (const hole of covers.flatMap(rowsOf))
+    visibleParts = visibleParts.flatMap((part) => subtract(hole, part));
+  return { bounds, visibleParts, ignoresClicks };
 }
 
 /** Area that another element covers. */
@@ -67,20 +68,20 @@ function shownPart(element: Element, bounds: Bounds): Bounds | undefined {
   return shown;
 }
 
-/** Returns the elements above the area. `untouched` is true if no click would reach the element. */
+/** Returns the areas of the elements above. `ignoresClicks`: no click would reach the element. */
 function findCovers(element: Element, area: Bounds) {
   const covers: Cover[] = [];
-  let untouched = true;
+  let ignoresClicks = true;
   for (const y of pointsOf(area.y, area.height, VERTICAL_STEP)) {
     for (const x of pointsOf(area.x, area.width, HORIZONTAL_STEP)) {
       if (covers.some((cover) => isInside(cover, x, y))) continue;
       const hit = document.elementFromPoint(x, y);
-      if (element.contains(hit)) untouched = false;
+      if (element.contains(hit)) ignoresClicks = false;
       const cover = hit && coverAt(hit, element, area, x, y);
       if (cover) covers.push(cover);
     }
   }
-  return { covers, untouched };
+  return { covers, ignoresClicks };
 }
 
 /** Returns evenly distributed points, including one next to each end. */

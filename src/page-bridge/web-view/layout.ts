@@ -5,13 +5,13 @@ const LAYOUT_EVENTS =
   'scroll resize load toggle pointerover focusin transitionrun transitionstart transitionend animationstart animationend';
 
 /**
- * Calls `look` in each frame while the layout changes, and not at all while it is stable. `look`
- * returns true if it found a change.
+ * Calls `update` in each frame while the layout changes, and not at all while it is stable.
+ * `update` returns true if it found a change.
  */
-export function watchLayout(look: () => boolean): void {
+export function watchLayout(update: () => boolean): void {
   let stableFrames = STABLE_FRAMES;
   const frame = () => {
-    stableFrames = look() ? 0 : stableFrames + 1;
+    stableFrames = update() ? 0 : stableFrames + 1;
     if (stableFrames < STABLE_FRAMES) requestAnimationFrame(frame);
   };
   const startWatching = () => {

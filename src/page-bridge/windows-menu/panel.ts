@@ -13,7 +13,7 @@ const ZOOM_BUTTONS = [
 
 export interface MenuPanel {
   /** Shows the zoom factor from a response of the app. */
-  showZoom(answer: unknown): void;
+  showZoom(result: unknown): void;
   /** Disables these commands, and enables all others. */
   disable(commands: readonly DesktopMenuCommand[]): void;
 }
@@ -31,8 +31,8 @@ export function renderMenu(
     return button;
   });
 
-  function showZoom(answer: unknown): void {
-    const factor = readZoomFactor(answer);
+  function showZoom(result: unknown): void {
+    const factor = readZoomFactor(result);
     const display = zoomButtons[1];
     if (factor !== undefined && display) display.textContent = formatZoomPercentage(factor);
   }
@@ -96,8 +96,8 @@ export function createMenuItemButton(properties: Partial<HTMLButtonElement>): HT
   return button;
 }
 
-export function readZoomFactor(answer: unknown): number | undefined {
-  const factor = isRecord(answer) ? answer.zoomFactor : undefined;
+export function readZoomFactor(result: unknown): number | undefined {
+  const factor = isRecord(result) ? result.zoomFactor : undefined;
   return isFiniteNumber(factor) && factor > 0 ? factor : undefined;
 }
 

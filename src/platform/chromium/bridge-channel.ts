@@ -61,7 +61,7 @@ export interface ContextTarget {
 
 /** Messages from the process to a page. */
 export type ProcessMessage =
-  | { readonly type: 'answer'; readonly id: number; readonly value: unknown }
+  | { readonly type: 'response'; readonly id: number; readonly value: unknown }
   | { readonly type: 'refusal'; readonly id: number; readonly message: string }
   | { readonly type: 'push'; readonly channel: string; readonly values: readonly unknown[] };
 

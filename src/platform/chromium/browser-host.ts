@@ -72,7 +72,7 @@ export interface BrowserHostOptions {
 export interface BrowserHost {
   /** Starts the browser, also after it was lost. Resolves when work areas and theme are known. */
   start(): Promise<void>;
-  /** Ends the browser and closes all windows. Nobody can prevent that. */
+  /** Ends the browser and closes all windows. Pages and listeners cannot prevent this. */
   stop(): Promise<void>;
   /**
    * Calls the listener when the browser has ended by itself. Its windows are gone without an
@@ -240,9 +240,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     async graphicsStatus() {
       const { browser } = requireRun().process.connection;
       const limit = sleep(STATUS_TIMEOUT_MS, undefined, { ref: false });
-      const answer = await Promise.race([browser.send('SystemInfo.getInfo'), limit]);
-      if (!answer) throw new Error('The browser does not answer.');
-      return answer.gpu.featureStatus ?? {};
+      const info = await Promise.race([browser.send('SystemInfo.getInfo'), limit]);
+      if (!info) throw new Error('The browser does not respond.');
+      return info.gpu.featureStatus ?? {};
     },
 
     createWindow(windowOptions: WindowOptions): DesktopWindow {

@@ -6,8 +6,8 @@ import { isRecord } from '../../common/records.ts';
 import { OUTER_ORIGIN } from './outer-server.ts';
 
 /**
- * Beyond every screen. The browser then moves the window so that one pixel stays visible in a
- * corner.
+ * Coordinate beyond every screen. The browser corrects it, so that one pixel of the window stays
+ * visible in a corner.
  */
 const OFFSCREEN = 1_000_000;
 

@@ -6,9 +6,9 @@ import type { ProtocolSession } from './protocol.ts';
 /** Frames of a page that share a process. */
 export interface FrameProcess {
   readonly session: ProtocolSession;
-  /** The outermost of them, which is the page itself in the first process. */
+  /** Outermost frame in this process. In the page's own process, it is the page's main frame. */
   readonly frameId: string;
-  /** The process of the frame or page around them. */
+  /** Process of the frame or page that contains `frameId`. Undefined for the page's own process. */
   readonly parent: FrameProcess | undefined;
 }
 

@@ -217,7 +217,7 @@ async function openFields(t: TestContext, window: DesktopWindow) {
   window.show();
   await eventually(() => window.focused);
   const guest = await window.openGuest(OPEN);
-  guest.setDriven(createSeparateClipboard(assert.ifError));
+  guest.setAgentClipboard(createSeparateClipboard(assert.ifError));
   await guest.load(site.origin);
   const devTools = await guest.openDevTools();
   return {
@@ -298,7 +298,7 @@ test("keeps the user's focus in a web page while the agent types in another one"
   const mouse = { x: 120, y: 110, button: 'left', clickCount: 1 };
   const own = await window.openGuest(OPEN);
   const bounds = { x: 100, y: 100, width: 300, height: 200 };
-  own.place({ bounds, seen: [bounds] });
+  own.place({ bounds, visibleParts: [bounds] });
   const writes = (text: string) =>
     eventually(async () => {
       await outer.send('Input.insertText', { text });
@@ -430,7 +430,7 @@ test("copies and pastes for the agent without touching the user's clipboard", as
   const secret = 'what the user has copied';
   await browser.host.clipboard.writeText(secret);
   const clipboard = createSeparateClipboard(assert.ifError);
-  agent.guest.setDriven(clipboard);
+  agent.guest.setAgentClipboard(clipboard);
   assert.deepEqual(await agent.pastes(), ['', '']);
 
   await agent.run('field.value = "of the page"');
@@ -455,7 +455,7 @@ test("copies and pastes for the agent without touching the user's clipboard", as
   clipboard.copy('elsewhere');
   await eventually(async () => Object(await agent.pastes())[0] === 'elsewhere');
 
-  agent.guest.setDriven(undefined);
+  agent.guest.setAgentClipboard(undefined);
   assert.deepEqual(await agent.pastes(), [secret, secret]);
 });
 
@@ -497,7 +497,7 @@ test("blocks the browser's shortcuts in frames of other sites", async (t) => {
   const guest = await window.openGuest(OPEN);
   await guest.load(site.origin);
   const bounds = { x: 0, y: 0, width: 300, height: 200 };
-  guest.place({ bounds, seen: [bounds] });
+  guest.place({ bounds, visibleParts: [bounds] });
   const devTools = await guest.openDevTools();
   const refuses = (heard: string, ...mouse: readonly object[]) =>
     eventually(async () => {
@@ -536,7 +536,7 @@ test('shows only the visible parts of a guest, and passes other clicks to the pa
   const guest = await window.openGuest(OPEN);
   await guest.load(`${site.origin}/guest`);
   const bounds = { x: 100, y: 100, width: 300, height: 200 };
-  guest.place({ bounds, seen: [{ ...bounds, width: 200 }] });
+  guest.place({ bounds, visibleParts: [{ ...bounds, width: 200 }] });
 
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
@@ -555,12 +555,12 @@ test('shows only the visible parts of a guest, and passes other clicks to the pa
   });
   await click(350, 130);
   await eventually(async () => (await page.evaluate('document.title')) === '350,130');
-  guest.place({ bounds, seen: [bounds], untouched: true });
+  guest.place({ bounds, visibleParts: [bounds], ignoresClicks: true });
   await eventually(async () => {
     await click(150, 130);
     return (await page.evaluate('document.title')) === '150,130';
   });
-  guest.place({ bounds, seen: [bounds] });
+  guest.place({ bounds, visibleParts: [bounds] });
   window.page.setZoomLevel(1);
   await eventually(async () => {
     await click(170, 130);

@@ -54,7 +54,7 @@ export interface GuestDependencies {
   readonly language: string | undefined;
   /** The window's page, which decides the guest's position. */
   readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
-  readonly pageHasKeyboard: () => boolean;
+  readonly pageHasFocus: () => boolean;
   readonly onMessage: (message: PageMessage, document: PageDocument) => void;
   readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
@@ -100,7 +100,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     siteOf: (address) => hostOf(address) || hostOf(navigation.address()) || 'about:blank',
     isStaying: () => !navigation.leaving(),
     // A user who writes to the agent must not close the dialog with the next key.
-    takesKeyboard: () => !dependencies.pageHasKeyboard(),
+    takesFocus: () => !dependencies.pageHasFocus(),
     onDismissed({ type, message }) {
       if (type !== 'beforeunload') blockedActions.emit({ type, text: message });
     },
@@ -342,7 +342,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     },
     press: (key: KeyPress, lastCheck?: () => Promise<void>) =>
       sendInput(() => sendKeyPress(session, key), lastCheck, key.key),
-    setDriven(separate: SeparateClipboard | undefined) {
+    setAgentClipboard(separate: SeparateClipboard | undefined) {
       unsubscribeClipboard();
       clipboard = separate;
       unsubscribeClipboard = clipboard?.onChanged(separateClipboard) ?? (() => {});
@@ -364,7 +364,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
 }
 
 function toViewPosition(
-  { bounds, seen, untouched = false }: GuestPosition,
+  { bounds, visibleParts, ignoresClicks = false }: GuestPosition,
   zoom: number,
 ): ViewPosition {
   const inWindow = ({ x, y, width, height }: Bounds): Bounds => ({
@@ -373,7 +373,12 @@ function toViewPosition(
     width: width * zoom,
     height: height * zoom,
   });
-  return seen.length === 0
+  return visibleParts.length === 0
     ? { layer: 'behind', bounds: inWindow(bounds) }
-    : { layer: 'in', bounds: inWindow(bounds), seen: seen.map(inWindow), untouched };
+    : {
+        layer: 'in',
+        bounds: inWindow(bounds),
+        visibleParts: visibleParts.map(inWindow),
+        ignoresClicks,
+      };
 }

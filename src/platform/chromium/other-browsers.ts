@@ -29,8 +29,9 @@ export function recordBrowserProcess(profileDirectory: string, id: number): void
  * Ends every browser that still uses the profile, so that the next one does not work on the same
  * files, or hand over to it. Call only while the app holds its instance lock.
  *
- * A browser whose app is killed while the two start never ends, and has removed its own lock. One
- * that somebody else started, such as a desktop icon, is known only by its lock.
+ * There are two ways to find such a browser. One that the app started is found by its recorded
+ * process ID: if the app was killed during the start, the browser never ends and has no lock. One
+ * that was started in another way, such as by a desktop icon, is found only by its lock.
  */
 export async function endOtherBrowsers(
   profileDirectory: string,

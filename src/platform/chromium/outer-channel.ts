@@ -41,11 +41,11 @@ export interface NewView {
 export type ViewPosition =
   | { readonly layer: 'page' }
   | { readonly layer: 'over'; readonly bounds: Bounds }
-  /** Above the page and below overlays. Only the listed parts of it are visible. */
+  /** Position of a guest: above the page and below overlays. Only `visibleParts` can be seen. */
   | ({ readonly layer: 'in' } & GuestPosition)
   /**
-   * Invisible, but with a size, because screenshots need a drawn page. By default, the size of the
-   * page.
+   * Invisible view. It still has a size, by default that of the page, because screenshots need a
+   * drawn page.
    */
   | { readonly layer: 'behind'; readonly bounds?: Bounds };
 
@@ -56,7 +56,7 @@ export interface PageDialog {
   readonly message: MessageOptions;
   /** Initial text of the input field. Undefined for a dialog without one. */
   readonly field: string | undefined;
-  readonly takesKeyboard: boolean;
+  readonly takesFocus: boolean;
 }
 
 /** Functions of the outer page. */
@@ -84,7 +84,7 @@ export interface OuterOperations {
   workAreas(): Promise<readonly Bounds[]>;
 }
 
-/** Below the menu button, or at a point of the page in device pixels. */
+/** Position of a menu: below the menu button, or at a point of the page in device pixels. */
 export type MenuPosition = 'button' | { readonly x: number; readonly y: number };
 
 /** Functions of the outer page for one of its views. */
@@ -107,7 +107,7 @@ export interface ViewOperations {
    * Call when the view's page has received the focus. The browser does not report that to the outer
    * page.
    */
-  tookKeyboard(byClick: boolean): void;
+  receivedFocus(byClick: boolean): void;
   /**
    * Gives the view the focus until `returnFocus`. Returns false if that fails, such as during a
    * message.
@@ -140,7 +140,7 @@ export type OuterEvent =
       /** Size of the window's page. */
       readonly contentSize: Size;
     }
-  /** The outer page itself has the focus, not one of its views. */
+  /** The outer page itself, not one of its views, has received or lost the focus. */
   | { readonly type: 'focus'; readonly focused: boolean }
   /** The first event, sent when the outer page is ready. */
   | { readonly type: 'system-theme'; readonly dark: boolean }

@@ -78,7 +78,7 @@ test("installs the bridge before the page's own scripts, with any security polic
   const refusal = (channel: string) =>
     user.evaluate(`app.request('${channel}', []).catch((error) => String(error))`);
   assert.equal(await refusal('fails'), 'Error: Not today.');
-  assert.equal(await refusal('unknown'), 'Error: Nobody answers "unknown".');
+  assert.equal(await refusal('unknown'), 'Error: No handler for "unknown".');
   assert.match(
     String(await user.evaluate(`app.request('same', [() => {}]).catch((error) => error.name)`)),
     /DataCloneError/,

@@ -68,7 +68,7 @@ export function installPageBridge(dependencies: PageBridgeDependencies): PageBri
       if (message.type === 'request') {
         void respond(message.id, document, async () => {
           const handler = dependencies.handlerOf(message.channel);
-          if (!handler) throw new Error(`Nobody answers "${message.channel}".`);
+          if (!handler) throw new Error(`No handler for "${message.channel}".`);
           return handler(senderOf(document), message.values);
         });
       } else if (message.type === 'file') {
@@ -107,7 +107,7 @@ export function installPageBridge(dependencies: PageBridgeDependencies): PageBri
     find: () => Promise<unknown>,
   ): Promise<void> {
     try {
-      tell(document, { type: 'answer', id, value: await find() });
+      tell(document, { type: 'response', id, value: await find() });
     } catch (error) {
       tell(document, { type: 'refusal', id, message: describeError(error) });
     }

@@ -15,7 +15,7 @@ before(() => browser.host.start());
 after(() => browser.end());
 
 const BOUNDS = { x: 400, y: 50, width: 500, height: 500 };
-const SEEN = { bounds: BOUNDS, seen: [BOUNDS] };
+const VISIBLE = { bounds: BOUNDS, visibleParts: [BOUNDS] };
 /** Evaluated in the outer page, because a page with an open dialog does not respond. */
 const IS_ASKED = `document.querySelector('dialog[open]') !== null`;
 /** Evaluated in the outer page. The app closes dialogs of a web page that is not in front yet. */
@@ -55,7 +55,7 @@ async function show(t: TestContext): Promise<Shown> {
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
   const display = async () => {
-    guest.place(SEEN);
+    guest.place(VISIBLE);
     await eventually(async () => (await outer.evaluate(IS_IN_FRONT)) === true);
   };
   await display();
@@ -150,8 +150,8 @@ test('closes a dialog when its page is hidden or the agent needs the page', asyn
   const devTools = await guest.openDevTools();
   const expression = 'confirm("Does the agent wait?")';
   const acts: Readonly<Record<string, () => unknown>> = {
-    'left alone': () => guest.place({ ...SEEN, seen: [] }),
-    'clicked through': () => guest.place({ ...SEEN, untouched: true }),
+    'left alone': () => guest.place({ ...VISIBLE, visibleParts: [] }),
+    'clicked through': () => guest.place({ ...VISIBLE, ignoresClicks: true }),
     'typed into': () => guest.press({ key: 'a', modifiers: [], text: 'a' }),
     pictured: () => guest.capture({ type: 'png' }),
     commanded: () => devTools.send('Runtime.evaluate', { expression }),

@@ -33,7 +33,7 @@ export interface PageDialogs {
   follow(view: View): void;
   /** Returns true while a dialog waits for the user. */
   open(): boolean;
-  /** Closes the open dialog as if nobody had seen it, so that the page continues. */
+  /** Closes the open dialog as if the user had not seen it, so that the page continues. */
   dismiss(): void;
   /** Resolves when the page can be left. No more of its dialogs are shown from then on. */
   leave(): Promise<void>;
@@ -51,7 +51,7 @@ interface PageDialogsOptions {
   readonly handle?: (dialog: OpenedDialog) => boolean;
   /** Returns false while the app replaces the page with another one. */
   readonly isStaying: () => boolean;
-  readonly takesKeyboard: () => boolean;
+  readonly takesFocus: () => boolean;
   /** Called when a dialog was shown or closed. */
   readonly onChanged: () => void;
   /** Called when a dialog was closed without the user. */
@@ -78,7 +78,7 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
   function onOpening(dialog: OpenedDialog): void {
     if (options.handle?.(dialog)) return;
     latest = dialog;
-    // A page cannot prevent that it is left.
+    // A page cannot prevent the app or the user from leaving it.
     const isSkipped =
       dialog.type === 'beforeunload' || isBlocked || activeWork > 0 || !options.isStaying();
     if (isSkipped) close(undefined);
@@ -109,11 +109,11 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
         cancelIndex: buttons.length - usual.length,
       },
       field: type === 'prompt' ? defaultPrompt.slice(0, TEXT_LIMIT) : undefined,
-      takesKeyboard: options.takesKeyboard(),
+      takesFocus: options.takesFocus(),
     };
   }
 
-  /** Closes the dialog. Without a choice, nobody has seen it. */
+  /** Closes the dialog. Without a choice, it counts as unseen. */
   function close(choice: ButtonName | undefined, text = ''): void {
     const isAccepted = latest?.type === 'alert' || latest?.type === 'beforeunload';
     const accept = choice === undefined || choice === 'block' ? isAccepted : choice === 'ok';

@@ -127,7 +127,7 @@ export function createPage(options: PageOptions): OwnedPage {
     siteOf: () => '',
     handle: (dialog) => bridge?.handleStartRequest(dialog) ?? false,
     isStaying: () => !navigation.leaving(),
-    takesKeyboard: () => true,
+    takesFocus: () => true,
     onChanged() {
       // The page does not continue loading while it waits for the user, so the load ends here.
       if (dialogs.open()) navigation.settle();

@@ -94,7 +94,7 @@ export interface Site {
 
 /** Serves a web site on a free port. By default, each path is a page that shows its own path. */
 export async function openSite(
-  answer: (path: string, response: ServerResponse) => boolean = () => false,
+  respond: (path: string, response: ServerResponse) => boolean = () => false,
 ): Promise<Site> {
   const requests: string[] = [];
   const { origin, close } = await openServer((request, response) => {
@@ -105,7 +105,7 @@ export async function openSite(
     }
     requests.push(path);
     response.setHeader('content-type', 'text/html');
-    if (!answer(path, response)) response.end(`<title>${path}</title><h1>${path}</h1>`);
+    if (!respond(path, response)) response.end(`<title>${path}</title><h1>${path}</h1>`);
   });
   return { origin, requests, close };
 }

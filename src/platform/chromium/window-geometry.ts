@@ -33,7 +33,8 @@ export interface WindowGeometry extends GeometryMembers {
 }
 
 /**
- * Beyond every screen, and as far away as systems allow. Some keep a corner of the window visible.
+ * Position beyond every screen, as far away as systems allow. Some systems keep a corner of the
+ * window visible.
  */
 export const OFFSCREEN_POSITION = { left: 30_000, top: 30_000 };
 /**

@@ -51,7 +51,7 @@ export interface InputOptions {
 
 export function createWindowInput(): WindowInput {
   const typing = new Set<object>();
-  /** Where the user has typed last. */
+  /** View and document in which the user typed last. */
   let lastTyped: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
   /** All documents in the window. The user may switch to any of them at any moment. */
   const documents = new Set<PageDocument>();
@@ -64,7 +64,7 @@ export function createWindowInput(): WindowInput {
   let ownKey: string | undefined;
   const interceptedKeys: InterceptedKey[] = [];
 
-  const isTypingElsewhere = (view: View) => [...typing].some((place) => place !== view);
+  const isTypingElsewhere = (view: View) => [...typing].some((other) => other !== view);
 
   async function untilPause(view: View, deadline: number): Promise<void> {
     while (isTypingElsewhere(view)) {

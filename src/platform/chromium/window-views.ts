@@ -30,7 +30,7 @@ export interface WindowViewsOptions extends PageContext, ThemeAndLanguage {
   readonly onPageMessage: (view: object, message: PageMessage, document?: PageDocument) => void;
   /** The window's own page. */
   readonly page: GuestDependencies['page'];
-  readonly pageHasKeyboard: GuestDependencies['pageHasKeyboard'];
+  readonly pageHasFocus: GuestDependencies['pageHasFocus'];
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
@@ -100,7 +100,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         privateWorld: options.scripts.privateWorld,
         language: options.language,
         page: options.page,
-        pageHasKeyboard: options.pageHasKeyboard,
+        pageHasFocus: options.pageHasFocus,
         onMessage: (message, document) => onPageMessage(view, message, document),
         onProcessLost: options.onProcessLost,
         log: options.log,

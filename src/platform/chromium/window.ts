@@ -90,7 +90,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     input,
     onPageMessage,
     page,
-    pageHasKeyboard: () => focus.has(page),
+    pageHasFocus: () => focus.has(page),
   });
 
   withWindow((window) => {

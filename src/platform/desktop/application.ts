@@ -12,9 +12,9 @@ import { relaunchProcess } from './relaunch.ts';
 import { createSingleInstance } from './single-instance.ts';
 import { watchForWakeUp } from './wake-up.ts';
 
-/** Timeout for stopping the browser, which kills a process that hangs before this. */
+/** Timeout for stopping the browser. A browser that hangs is killed earlier. */
 const QUIT_TIMEOUT_MS = 12_000;
-/** Longer than a working app needs to stop everything. */
+/** Timeout for a quit after a fatal error. A working app needs less to stop everything. */
 const FAILED_QUIT_TIMEOUT_MS = 20_000;
 const UPDATE_POLL_INTERVAL_MS = 100;
 
@@ -115,7 +115,7 @@ export function createApplication(options: {
 
   /** Shows an uncaught error and quits, because the app's state is unknown. */
   function quitOnUncaughtError(error: unknown): void {
-    log(`[platform] nobody caught: ${describeWithStack(error)}`);
+    log(`[platform] uncaught error: ${describeWithStack(error)}`);
     // A second error during the quit needs no dialog.
     if (ending || exitCode !== 0) return;
     void fail(`${identity.name} encountered an error`, describeWithStack(error));

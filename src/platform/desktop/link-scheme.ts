@@ -78,8 +78,8 @@ function describeApp({ scheme, identity, windowClass }: LinkScheme): string {
   const { name, icon, directory } = identity;
   const links = join(identity.path('userData'), 'launch');
   const command = [
-    withoutBlanks(process.execPath, join(links, 'node')),
-    withoutBlanks(directory, join(links, 'app')),
+    pathWithoutSpaces(process.execPath, join(links, 'node')),
+    pathWithoutSpaces(directory, join(links, 'app')),
   ];
   return `[Desktop Entry]
 Type=Application
@@ -99,7 +99,7 @@ const PLAIN_PATH = /^[\w@%+=:,./-]+$/;
  * Returns the path, or a link to it if the path would need quotes. Outside of desktops such as
  * GNOME and KDE, `xdg-open` does not understand them.
  */
-function withoutBlanks(path: string, link: string): string {
+function pathWithoutSpaces(path: string, link: string): string {
   if (PLAIN_PATH.test(path) || !PLAIN_PATH.test(link)) return path;
   mkdirSync(dirname(link), { recursive: true, mode: 0o700 });
   rmSync(link, { force: true });

@@ -43,7 +43,7 @@ export async function downloadFile(
   const response = await options.fetch(file.address, signal);
   if (!response.ok || !response.body) {
     await response.body?.cancel();
-    throw new Error(`The download site answered with status ${response.status}`);
+    throw new Error(`The download site responded with status ${response.status}`);
   }
   const partialPath = `${path}.${process.hrtime.bigint()}.part`;
   const hash = createHash('sha512');

@@ -13,9 +13,9 @@ export const FEEDS: Readonly<
   win32: { file: 'latest.yml', ending: '.exe' },
 };
 
-/** Ten times the usual size. Parsing a long text that only opens brackets takes minutes. */
+/** Ten times the usual length, in characters. A long text of brackets takes minutes to parse. */
 const MAX_FEED_LENGTH = 16 * 1024;
-/** Also used as a local file name. */
+/** Matches allowed file names. The download gets the same name on the disk. */
 const FILE_NAME = /^\w[\w .+()-]{0,150}$/;
 const PROCESSOR = /(?<![a-z\d])(?:arm64|x64)(?![a-z\d])/;
 const SHA512 = /^[\w+/]{86}==$/;

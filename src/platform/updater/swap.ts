@@ -6,8 +6,8 @@ import { isFiniteNumber, isText } from '../../common/records.ts';
 import { compareSemver } from '../../common/version.ts';
 
 /**
- * Much longer than a swap takes. Limited because another process can get the ID of one that has
- * ended.
+ * Records older than this are ignored, because another process may have the recorded ID by now. A
+ * swap takes much less time.
  */
 const SWAP_TIMEOUT_MS = 120_000;
 

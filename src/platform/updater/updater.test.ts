@@ -28,13 +28,13 @@ import { createUpdater } from './updater.ts';
 const never = new AbortController().signal;
 
 /**
- * Prepares an installed app and a download site. `answer` returns the output of the system's
+ * Prepares an installed app and a download site. `outputOf` returns the output of the system's
  * programs.
  */
 async function prepare(
   t: TestContext,
   system: SystemName,
-  answer: (tool: SystemTool) => string | Promise<string> = () => '',
+  outputOf: (tool: SystemTool) => string | Promise<string> = () => '',
 ) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-updater-'));
   const site = await startDownloadSite();
@@ -54,7 +54,7 @@ async function prepare(
   const tools: SystemTools = {
     async run(tool) {
       called.push(tool);
-      return answer(tool);
+      return outputOf(tool);
     },
     async start(tool) {
       started.push(tool);

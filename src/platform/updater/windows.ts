@@ -77,7 +77,7 @@ export async function requireSamePublisher(
   return (await tools.run({ ...powerShell(SAME_PUBLISHER), environment }, signal)).trim();
 }
 
-/** Runs without windows and starts the app afterwards. */
+/** Returns the command that installs the update without any window, and then starts the app. */
 export function silentInstaller(path: string): SystemTool {
   return { program: path, arguments: ['--updated', '/S', '--force-run'] };
 }

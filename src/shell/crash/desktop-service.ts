@@ -20,8 +20,9 @@ export interface DesktopServiceOptions {
   readonly stateDir: string;
   readonly logPath: string;
   readonly version: string;
-  /** Name of the operating system, as Node.js reports it. So is `arch`, the processor's name. */
+  /** Name of the operating system, such as "darwin". */
   readonly platform: string;
+  /** Name of the processor's architecture, such as "arm64". */
   readonly arch: string;
 }
 

@@ -101,7 +101,7 @@ export function createHarness(
     onAutomationNotification: automation.emit,
     onQuestionNotification: question.emit,
   });
-  /** The current launch, whoever asked for it. */
+  /** The current launch, requested by the user or by the app itself. */
   let current: Promise<void> | undefined;
   /** The launch that `prewarm` started. */
   let prewarmed: Promise<void> | undefined;
@@ -140,7 +140,7 @@ export function createHarness(
   async function runLaunch(background: boolean): Promise<void> {
     runtime.beginLaunch(background ? 'web profile (pre-warm)' : 'web profile');
     await runtime.stop();
-    if (mustStandDown(background)) return;
+    if (isLaunchObsolete(background)) return;
 
     log('[desktop] previous Harness stopped; starting profile maintenance');
     const home = await maintainHarnessHome(core, webImport, {
@@ -148,7 +148,7 @@ export function createHarness(
       signal: abandoned.signal,
     });
     automationMigration = home.automationMigration;
-    if (mustStandDown(background)) return;
+    if (isLaunchObsolete(background)) return;
     if (home.refusal !== undefined) {
       runtime.refuseLaunch(home.refusal);
       return;
@@ -157,12 +157,12 @@ export function createHarness(
     core.desktopStorageManager.switchProfile(webProfilePath(ravkHomePath(core)));
     // While the app starts, its services may not be ready yet. The harness gets their addresses.
     await Promise.race([core.servicesReady.promise, once(abandoned.signal, 'abort')]);
-    if (mustStandDown(background)) return;
+    if (isLaunchObsolete(background)) return;
     await runtime.start(launchRootPath(core));
   }
 
   /** Returns true if the launch was cancelled or the user is no longer signed in. */
-  function mustStandDown(background: boolean): boolean {
+  function isLaunchObsolete(background: boolean): boolean {
     return core.quitting() || abandoned.signal.aborted || (!background && !wall.admitted);
   }
 

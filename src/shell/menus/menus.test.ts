@@ -52,7 +52,7 @@ test('gives each system the menus that its users expect', () => {
 
 test("changes the menu's language with the page's, if the app knows it", () => {
   const menus: string[] = [];
-  let tell = (_language: unknown): unknown => assert.fail('nobody listens');
+  let tell = (_language: unknown): unknown => assert.fail('no listener');
   const platform = {
     presentedSystem: 'linux',
     setApplicationMenu: ([first]: readonly Menu[]) => void menus.push(String(first?.label)),

@@ -69,7 +69,7 @@ test('shows the page for an automation without a session, and opens nothing', as
   desktop.wall.admitted = false;
   notifier.notify({ outcome: 'approval', title: 'a', sessionId: 'session-task-3' });
   await nextTurn();
-  assert.equal(notifier.takePendingSession(), null, 'opens nothing for whoever signs in next');
+  assert.equal(notifier.takePendingSession(), null, 'opens nothing for the next user');
 });
 
 test('remembers a question even if it shows no notification', async () => {

@@ -4,7 +4,7 @@ import type { CoreServices } from '../core-services.ts';
 
 /**
  * Returns the function with which all parts of the app show notifications. A click does nothing
- * after a sign-out, because the next user may be somebody else.
+ * after a sign-out, because another user may sign in next.
  */
 export function createNotificationPresenter({
   platform: { notifications },

@@ -51,9 +51,8 @@ export interface Account {
   /** Starts the account's background work. Resolves when the agent's models are loaded. */
   start(): Promise<void>;
   /**
-   * From now on, the end of a session leads back to the sign-in page. Call right before the start
-   * first looks at who is signed in. Before that, the end of a session only raises the sign-in
-   * wall.
+   * Makes every later end of a session lead back to the sign-in page. Until this call, it only
+   * raises the sign-in wall. Call right before the start first checks whether a user is signed in.
    */
   guardSession(): void;
 }

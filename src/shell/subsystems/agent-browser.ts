@@ -129,7 +129,7 @@ function startSidebarBrowser(services: AppServices): BrowserGuests {
   session.subscribe(adoptUser);
   // Repeated when a harness is ready, because a full disk may have prevented it before.
   harness.onPhase((phase) => phase === 'ready' && adoptUser());
-  // If the session cannot be read, the browser keeps its logins until somebody signs in.
+  // If the session cannot be read, the browser keeps its logins until a user signs in.
   if (!session.isUnreadable()) adopt();
   return guests;
 }

@@ -1,7 +1,7 @@
 import type { MessageOptions } from '../../platform.ts';
 
 /**
- * Creates a message dialog. `answer` resolves with the index of the clicked button, or with
+ * Creates a message dialog. `clickedButton` resolves with the index of the clicked button, or with
  * `cancelIndex`.
  */
 export function createMessageDialog(options: MessageOptions) {
@@ -37,10 +37,10 @@ export function createMessageDialog(options: MessageOptions) {
     if (!isControl) event.preventDefault();
   });
 
-  const answer = new Promise<number>((resolve) => {
+  const clickedButton = new Promise<number>((resolve) => {
     dialog.addEventListener('close', () => resolve(Number(dialog.returnValue)));
   });
-  return { element: dialog, answer };
+  return { element: dialog, clickedButton };
 }
 
 function text(name: 'h1' | 'p', className: string, content: string): HTMLElement {

@@ -152,11 +152,11 @@ const operations: OuterOperations = {
     document.body.append(dialog.element);
     dialog.element.showModal();
     updateThemeColor();
-    const answer = await dialog.answer;
+    const choice = await dialog.clickedButton;
     dialog.element.remove();
     updateThemeColor();
     focusPage();
-    return answer;
+    return choice;
   },
   async showMessageAlone(message, look) {
     setColors(look);
@@ -167,7 +167,7 @@ const operations: OuterOperations = {
     const { scrollHeight } = dialog.element;
     resizeTo(ALONE_WIDTH, scrollHeight + outerHeight - innerHeight / document.body.currentCSSZoom);
     moveTo((screen.availWidth - ALONE_WIDTH) / 2, (screen.availHeight - scrollHeight) / 3);
-    return dialog.answer;
+    return dialog.clickedButton;
   },
   workAreas: followWorkAreas,
 };

@@ -87,7 +87,7 @@ function createHost(port: MessagePort, startData: PageStartData): PageBridgeHost
     }
     const request = requests[message.id];
     delete requests[message.id];
-    if (message.type === 'answer') request?.resolve(message.value);
+    if (message.type === 'response') request?.resolve(message.value);
     else request?.reject(new NativeError(message.message));
   };
 

@@ -93,9 +93,9 @@ blockBrowserCommands((event) => {
 });
 
 function connectPageWorld(secrets: PageBridgeSecrets): void {
-  const answer = prompt(secrets.startRequest);
-  if (answer === null) return;
-  const beginning = decodePlainData(answer) as PageStartData;
+  const response = prompt(secrets.startRequest);
+  if (response === null) return;
+  const beginning = decodePlainData(response) as PageStartData;
   const handOver = (event: Event) => {
     event.stopImmediatePropagation();
     const port = (event as MessageEvent).ports[0];

@@ -58,7 +58,7 @@ export function createReceiver(port: MessagePort): Receiver {
         () => before,
         (error) => {
           if (requestId === undefined) console.error(error);
-          else refuse(requestId, `The answer did not arrive: ${error}`);
+          else refuse(requestId, `The response did not arrive: ${error}`);
           return before;
         },
       );

@@ -101,7 +101,7 @@ export function createViewDialogs(
       shown = opened;
       updatePosition();
       document.body.append(opened.cover);
-      if (dialog.takesKeyboard) opened.focus();
+      if (dialog.takesFocus) opened.focus();
       return true;
     },
     closeDialog: () => close(),
@@ -121,7 +121,7 @@ function createDialog(
   { id, message, field }: PageDialog,
   onAnswer: (button: number, text: string) => void,
 ): ShownDialog {
-  const { element: dialog, answer } = createMessageDialog(message);
+  const { element: dialog, clickedButton } = createMessageDialog(message);
   const cover = document.createElement('div');
   cover.className = 'page-dialog';
   cover.append(dialog);
@@ -155,7 +155,7 @@ function createDialog(
     event.preventDefault();
     focus();
   });
-  void answer.then((button) => onAnswer(button, input.value));
+  void clickedButton.then((button) => onAnswer(button, input.value));
   // `show()` would move the focus.
   dialog.open = true;
   return { id, cover, focus };

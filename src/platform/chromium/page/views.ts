@@ -83,7 +83,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
         element.focus();
       },
       reload: () => element.reload(),
-      tookKeyboard: (byClick) => recordKeyboardFocus(element, byClick),
+      receivedFocus: (byClick) => recordKeyboardFocus(element, byClick),
       borrowFocus: () => borrowKeyboardFocus(element),
       returnFocus() {
         const owner = returnKeyboardFocus();
@@ -175,13 +175,13 @@ function positionBox(box: HTMLElement, place: ViewPosition): void {
     width: bounds ? `${bounds.width}px` : '',
     height: bounds ? `${bounds.height}px` : '',
     clipPath: place.layer === 'in' ? clipPathOf(place) : '',
-    pointerEvents: place.layer === 'in' && place.untouched ? 'none' : '',
+    pointerEvents: place.layer === 'in' && place.ignoresClicks ? 'none' : '',
   });
 }
 
 /** Returns a clip path for the visible parts. Clicks outside of them go to the page below. */
-function clipPathOf({ bounds, seen }: GuestPosition): string {
-  const parts = seen.map(
+function clipPathOf({ bounds, visibleParts }: GuestPosition): string {
+  const parts = visibleParts.map(
     ({ x, y, width, height }) => `M${x - bounds.x} ${y - bounds.y}h${width}v${height}h${-width}z`,
   );
   return `path("${parts.join('')}")`;
