@@ -153,8 +153,8 @@ export async function runFileUpload(
   }
 
   /**
-   * Returns the file to replace if it already has this content. The version has then changed only because
-   * the response to an earlier attempt was lost.
+   * Returns the file to replace if it already has this content. Then there is no conflict: this upload
+   * has changed the version, or an earlier attempt whose response was lost.
    */
   async function findSaved({ sha256 }: UploadContent): Promise<MyFileNode | undefined> {
     const listing = await client.list();
@@ -190,6 +190,11 @@ export async function runFileUpload(
       return { node };
     }
     if (response.kind === 'upload-incomplete') return undefined;
+    if (response.kind === 'replace-conflict') {
+      // With two simultaneous uploads, the server may have completed this one for the other.
+      const node = await findSaved({ bytes, sha256 });
+      if (node) return { node };
+    }
     // A gateway can fail like this after the server has saved the file. Deleting would lose it.
     const isRefusal = response.kind !== 'failed' && response.kind !== 'offline';
     if (isRefusal) await release(file.id, response.kind);

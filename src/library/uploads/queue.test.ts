@@ -50,7 +50,7 @@ function startQueue(t: TestContext, script: Script = {}) {
   const { owner, signInAs } = createTestOwner();
   let storageOpen = Promise.withResolvers<void>();
   storageOpen.resolve();
-  let isListed = false;
+  let listed: readonly MyFileNode[] | undefined;
 
   const put: StoragePut = async ({ url, signal }) => {
     requests.push(`PUT ${url.slice('https://storage.test/'.length)}`);
@@ -93,7 +93,7 @@ function startQueue(t: TestContext, script: Script = {}) {
       async list() {
         requests.push('list');
         const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
-        return isListed ? { kind: 'ok', value: { nodes: [], usage } } : { kind: 'offline' };
+        return listed ? { kind: 'ok', value: { nodes: listed, usage } } : { kind: 'offline' };
       },
       async remove(id) {
         requests.push(`DELETE ${id}`);
@@ -131,8 +131,9 @@ function startQueue(t: TestContext, script: Script = {}) {
       await eventually(() => rows().every(({ status }) => !still.includes(status)));
     },
     signInAs,
-    goOnline() {
-      isListed = true;
+    /** Lets the server list these files. Until then, it cannot be reached for a listing. */
+    goOnline(...nodes: readonly MyFileNode[]) {
+      listed = nodes;
     },
     /** Blocks all uploads to the storage until the returned function is called. */
     holdStorage() {
@@ -329,6 +330,14 @@ test('reports a conflict if the server kept the version of a colleague', async (
     'Report.txt done',
   ]);
   assert.ok(!space.requests.includes('DELETE old'));
+});
+
+test('reports no conflict if the server has kept this version after all', async (t) => {
+  const space = startQueue(t, { complete: [refusal('replace-conflict')] });
+  space.goOnline({ ...TARGET, sha256: sha256Of('aaaa') });
+  space.queue.replace(space.at('a.txt'), TARGET);
+  await space.ended();
+  assert.deepEqual(space.states(), ['Report.txt done']);
 });
 
 test('uploads two new versions of one file one after the other', async (t) => {
