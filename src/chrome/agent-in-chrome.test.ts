@@ -252,7 +252,8 @@ test('the agent works in a real Chrome, in the background', async (t) => {
     link.onEvent(({ data }) => {
       if (Object(data).method === 'Page.frameNavigated') loads += 1;
     });
-    await call('navigate', { url: 'http://coffee.test/form?again' });
+    // Not by the agent, whose call would wait until the page stands still.
+    await chrome.at('coffee.test/form').evaluate(`location.search = '?again'`);
     await until('the page to reload', () => loads > 5);
     await call('navigate', { url: 'http://coffee.test/orders' });
     assert.match(await call('read_page'), /Orders of May/);
