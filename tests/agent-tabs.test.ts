@@ -79,6 +79,7 @@ test('lets the agent work with web pages next to the user', async (t) => {
       'As a file': /download http:\/\/shop.test\/report.pdf/,
       'By mail': /open mailto:ann@shop.test/,
       Ask: /asked "Really\?" in a dialog, which was answered with "Cancel"/,
+      Attach: /asked for a file: use file_upload/,
     };
     for (const [name, note] of Object.entries(notes)) {
       const { note: told, url } = await ask('click', { ref: await refOf('(link|button)', name) });

@@ -56,13 +56,14 @@ export const ACCOUNT_PAGE = (name: string | undefined) =>
       : '<p>No user is signed in</p>',
   );
 
-/** Its links and buttons lead to another window, program or file, or open a dialog. */
+/** Page whose links and buttons open another window, program or file, or a dialog. */
 export const NEW_WINDOWS_PAGE = page(
   'New windows',
   `<p><a href="/form" target="_blank">In a new tab</a>
     <button type="button" onclick="window.open('/form', '', 'width=400')">In a new window</button></p>
     <p><a href="/report.pdf">As a file</a> <a href="mailto:ann@shop.test">By mail</a>
-    <button type="button" onclick="this.textContent = confirm('Really?')">Ask</button></p>`,
+    <button type="button" onclick="this.textContent = confirm('Really?')">Ask</button>
+    <button type="button" onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Attach</button></p>`,
 );
 
 export const SLOW_PAGE = page(

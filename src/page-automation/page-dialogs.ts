@@ -1,22 +1,22 @@
 import type { CdpTransport } from './cdp-transport.ts';
 
-/** A page that the agent works in, in whichever browser. */
+/** A page of any browser that the agent controls. */
 export interface AutomatedPage {
   readonly cdp: CdpTransport;
-  /** The transport's name for the page. */
+  /** ID of the page in the transport. */
   readonly target: string;
 }
 
-/** What was there before is kept, for a page that outlasts the agent. */
+/** Disables `print()`. Keeps the original function for a page that the agent leaves to the user. */
 const NO_PRINTING = {
   source: 'print = Object.assign(() => {}, { own: print.own ?? print })',
   runImmediately: true,
 };
 
 /**
- * A page can ask to be printed, or for a file, in a dialog that lies over the whole window and takes the
- * keyboard. Nobody expects one from a page that the agent works in: a person who types elsewhere would
- * answer it, and the agent's clicks would be lost behind it.
+ * Attaches the debugger and disables printing. Dialogs for printing and files cover the whole
+ * window and take the keyboard focus: a user who types elsewhere would answer them by accident, and
+ * the agent's clicks would not reach the page.
  */
 export async function attachWithoutDialogs(
   page: AutomatedPage,
@@ -27,20 +27,20 @@ export async function attachWithoutDialogs(
   tell(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
 }
 
-/** Files that the page asks for meanwhile are chosen by nobody. An attached page begins without that. */
-export function suppressFileDialogs(page: AutomatedPage, held: boolean): void {
-  tell(page, 'Page.setInterceptFileChooserDialog', { enabled: held, cancel: true });
+/** Cancels the file dialogs of a page instead of showing them, until it is called with false. */
+export function suppressFileDialogs(page: AutomatedPage, suppressed: boolean): void {
+  tell(page, 'Page.setInterceptFileChooserDialog', { enabled: suppressed, cancel: true });
 }
 
 /** A dialog for files that a page wanted to open. */
 export interface FileDialog {
-  /** The browser's id of the file field. Undefined if a script asks for files without a field. */
+  /** Node ID of the file field. Undefined if a script asks for files without a field. */
   readonly field: number | undefined;
 }
 
 /**
- * Runs input that may make the page ask for files. No dialog is shown. Returns the one that the page wanted to
- * open, if any. With `willAnswer`, the page goes on waiting for files, which the caller then gives to the field.
+ * Runs input that may open a file dialog. The dialog is not shown but returned. With `willAnswer`,
+ * the page keeps waiting for files, and the caller must put them into the field.
  */
 export async function interceptFileDialog(
   page: AutomatedPage,
@@ -63,7 +63,9 @@ export async function interceptFileDialog(
   }
 }
 
-/** Holds for all that is sent later. It fails only for a page that is gone. */
+/**
+ * Sends a command without waiting. Later commands run after it. Fails only if the page has gone.
+ */
 function tell({ cdp, target }: AutomatedPage, method: string, parameters: object): void {
   cdp.send(target, method, parameters).catch(() => {});
 }

@@ -6,6 +6,8 @@ import { createSeparateClipboard } from '../common/separate-clipboard.ts';
 import { createTestBrowser, openSite } from '../platform/chromium/test-browser.ts';
 import type { DevTools } from '../platform/index.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
+import type { CdpTransport } from './cdp-transport.ts';
+import { interceptFileDialog } from './page-dialogs.ts';
 
 /** Real pages in a browser without the app, for tests of the agent's actions. */
 export interface TestPages {
@@ -64,6 +66,7 @@ export function createTestPages(): TestPages {
       refs: new Map(),
       blocked: undefined,
     };
+    await devTools.send('Page.enable');
     const host = createHost(devTools);
     const page: TestPage = {
       host,
@@ -106,6 +109,20 @@ export function createTestPages(): TestPages {
   };
 }
 
+function createTransport(devTools: DevTools): CdpTransport {
+  return {
+    targets: async () => [],
+    isAttached: () => true,
+    attach: async () => {},
+    detach: async () => {},
+    send: async (_target, method, parameters) => Object(await devTools.send(method, parameters)),
+    subscribe: (listener) =>
+      devTools.onEvent((method, params) =>
+        listener({ kind: 'event', targetId: 'page', method, params }),
+      ),
+  };
+}
+
 /** Removes members that are null, as commands sent by an extension lose them, too. */
 function withoutNulls(parameters: object | undefined): object | undefined {
   const text = JSON.stringify(parameters, (_name, value) => value ?? undefined);
@@ -113,6 +130,7 @@ function withoutNulls(parameters: object | undefined): object | undefined {
 }
 
 function createHost(devTools: DevTools): GuestHost {
+  const page = { cdp: createTransport(devTools), target: 'page' };
   const pageInfo = ({ guest }: GuestTab) => ({ url: guest.address, title: guest.title });
   return {
     snapshotMaxChars: 60_000,
@@ -133,5 +151,7 @@ function createHost(devTools: DevTools): GuestHost {
     pause: (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
     within: (call, signal) => call(signal),
     highRiskRequest: async () => undefined,
+    assertConfirmed: async () => undefined,
+    catchFileDialog: (_tab, click) => interceptFileDialog(page, click, { willAnswer: true }),
   };
 }

@@ -545,8 +545,15 @@ test('uploads only files of the workspace', async (t) => {
   symlinkSync(join(folder, 'secret'), join(root, 'link'));
 
   const page = await pages.open(`<label id=label>Send <input type=file></label>
-    <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none></p>
-    <div><button id=attach>Attach</button><input id=hidden type=file hidden></div><button id=other></button>`);
+    <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none>None</p>
+    <div><button id=attach>Attach</button><input id=hidden type=file hidden></div>
+    <p><button id=elsewhere onclick="many.click()">Elsewhere</button></p>
+    <p><a id=created href="#">Created</a></p><script>created.onclick = () => {
+      const choose = Object.assign(document.createElement('input'), { type: 'file' });
+      choose.onchange = () => { document.title = choose.files[0].name; };
+      choose.oncancel = () => { document.title = 'cancelled'; };
+      choose.click();
+    }</script>`);
   Object.assign(page.tab, { workspaceKey: `cwd:${root}` });
   const upload = (element: string, ...names: string[]) =>
     act(page, 'file_upload', element, {
@@ -559,20 +566,24 @@ test('uploads only files of the workspace', async (t) => {
   await upload('attach', 'a.txt');
   assert.equal(await page.evaluate('hidden.files.length'), 1);
 
+  await page.evaluate('many.value = ""');
+  await upload('elsewhere', 'a.txt', '..b');
+  assert.equal(await page.evaluate('many.files.length'), 2);
+  await upload('created', '..b');
+  assert.equal(await page.evaluate('document.title'), '..b');
+
   const refused = {
     'takes one file': ['label', 'a.txt', '..b'],
     'link is outside': ['many', 'link'],
     'secret is outside': ['many', '../secret'],
     'missing is not an existing file': ['many', 'missing'],
     'work is outside': ['many', '.'],
-    'takes a folder': ['folder', 'a.txt'],
-    'is not a file upload field': ['none', 'a.txt'],
+    'accepts only folders': ['folder', 'a.txt'],
+    'opened no file dialog': ['none', 'a.txt'],
   } satisfies Record<string, [element: string, ...names: string[]]>;
   for (const [reason, [element = '', ...names]] of Object.entries(refused)) {
     await assert.rejects(upload(element, ...names), { message: new RegExp(reason) });
   }
-  // There are several file fields, and nothing tells which one this button opens.
-  await assert.rejects(upload('other', 'a.txt'), { code: 'not-interactable' });
   const elsewhere = { workspaceRoot: folder, paths: [join(folder, 'secret')] };
   await assert.rejects(act(page, 'file_upload', 'many', elsewhere), {
     message: /not this session's workspace folder/,

@@ -1,10 +1,13 @@
 import { isOneOf } from '../../common/records.ts';
 import {
+  type ActionContext,
   badRequest,
+  type Click,
   clickElement,
   elementBox,
   elementToWrite,
   inspectElementOf,
+  type ResolvedElement,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
 import type { GuestAction } from './guest-host.ts';
@@ -18,12 +21,19 @@ export const click: GuestAction = async (context, args, checkedTarget) => {
     throw badRequest('button must be left, right or middle');
   }
   const element = await elementToWrite(context, args, checkedTarget);
-  // Remembers the password fields before the click can turn one into a text field.
-  if (!checkedTarget) await inspectElementOf(context, element, undefined);
-  const { x, y, width, height } = await elementBox(context, element);
-  const middle = { x: x + width / 2, y: y + height / 2 };
   tab.blocked = undefined;
-  const count = doubleClick === true ? 2 : 1;
-  await clickElement(context, element, middle, { button, count });
+  await clickMiddle(context, element, { button, count: doubleClick === true ? 2 : 1 });
   return host.afterInput(tab, signal);
 };
+
+/** Scrolls to the element and clicks it, in its middle if possible. */
+export async function clickMiddle(
+  context: ActionContext,
+  element: ResolvedElement,
+  click: Click,
+): Promise<void> {
+  // Remembers the password fields before the click can turn one into a text field.
+  await inspectElementOf(context, element, undefined);
+  const { x, y, width, height } = await elementBox(context, element);
+  await clickElement(context, element, { x: x + width / 2, y: y + height / 2 }, click);
+}

@@ -1,15 +1,22 @@
 import { basename, isAbsolute } from 'node:path';
 import { isText } from '../../common/records.ts';
 import {
+  type ActionArguments,
+  type ActionContext,
   badRequest,
   chooseFiles,
   elementToWrite,
+  findFileField,
   findUploadFiles,
   realPathOf,
+  refOf,
+  resolveElement,
   type UploadErrors,
+  type WriteAction,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
-import type { GuestAction, GuestTab } from './guest-host.ts';
+import { clickMiddle } from './click.ts';
+import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
 
 const OUTSIDE_WORKSPACE =
   "only files inside this session's workspace folder can be uploaded; nothing was uploaded.";
@@ -25,8 +32,9 @@ const ERRORS: UploadErrors = {
   notFile: missingFile,
 };
 
-export const fileUpload: GuestAction = async (context, args, checkedTarget) => {
-  const { tab } = context;
+/** Asks for a confirmation itself, because it may have to click the element. */
+export const fileUpload: GuestAction = async (context, args) => {
+  const { host, tab, signal } = context;
   const { workspaceRoot, paths } = args;
   checkHost(tab, args);
   if (isText(workspaceRoot) && !(await isSessionWorkspace(tab, workspaceRoot))) {
@@ -35,10 +43,28 @@ export const fileUpload: GuestAction = async (context, args, checkedTarget) => {
   const isRelative = (path: unknown) => isText(path) && !isAbsolute(path);
   if (Array.isArray(paths) && paths.some(isRelative)) throw ERRORS.invalidPath();
   const files = await findUploadFiles(workspaceRoot, paths, ERRORS);
+  const action = await uploadActionOf(context, args);
+  const checkedTarget = await host.assertConfirmed(tab, action, args, signal);
   const element = await elementToWrite(context, args, checkedTarget);
-  await chooseFiles(context, element, files);
-  return { ...context.host.pageInfo(context.tab), files: files.map((file) => basename(file)) };
+  const openDialog = async () => {
+    host.assertRendering(tab);
+    return host.catchFileDialog(tab, async () => {
+      await clickMiddle(context, element, { button: 'left', count: 1 });
+      await host.pause(host.settleMs, signal);
+    });
+  };
+  await chooseFiles(context, element, files, action === 'click' ? openDialog : undefined);
+  return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
 };
+
+/** Returns the action that an upload needs. A button without a file field must be clicked. */
+export async function uploadActionOf(
+  context: ActionContext<GuestHost, GuestTab>,
+  args: ActionArguments,
+): Promise<WriteAction> {
+  const element = await resolveElement(context, refOf(context.tab, args));
+  return (await findFileField(context, element)) === undefined ? 'click' : 'file_upload';
+}
 
 /** Returns true unless the tab's key names another folder than the harness does. */
 async function isSessionWorkspace({ workspaceKey }: GuestTab, root: string): Promise<boolean> {

@@ -3,6 +3,7 @@ import type {
   ActionContext,
   AgentBlockReason,
   ConfirmationRequest,
+  FileDialog,
   PageHost,
   PageInfo,
   PageTab,
@@ -45,6 +46,21 @@ export interface GuestHost extends PageHost {
     call: (limited: AbortSignal) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result>;
+  /**
+   * Rejects if the action needs a confirmation that the user has not given. Returns the element
+   * that was inspected for this, which the action must use.
+   */
+  assertConfirmed(
+    tab: GuestTab,
+    action: WriteAction,
+    args: ActionArguments,
+    signal: AbortSignal,
+  ): Promise<WriteTarget | undefined>;
+  /**
+   * Runs a click that should open a file dialog. Returns the dialog, which is not shown: the page
+   * waits until its field gets files.
+   */
+  catchFileDialog(tab: GuestTab, click: () => Promise<void>): Promise<FileDialog | undefined>;
   /**
    * Returns the question that the user must answer before the write, or undefined if there is none.
    */

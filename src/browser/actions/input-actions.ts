@@ -7,7 +7,7 @@ import {
   urlHost,
 } from '../../page-automation/index.ts';
 import { click } from './click.ts';
-import { fileUpload } from './file-upload.ts';
+import { fileUpload, uploadActionOf } from './file-upload.ts';
 import type { GuestAction } from './guest-host.ts';
 import { keyArg, pressKey, type } from './keyboard-actions.ts';
 import { selectOption } from './select-option.ts';
@@ -26,10 +26,11 @@ const describe: GuestAction = async (context, args) => {
   }
   if (action === 'press_key') keyArg(args);
   if (action === 'press_key' || submitMode(action, args)) host.assertRendering(tab);
-  const target = await inspectWriteTarget(context, action, args);
+  const needed = action === 'file_upload' ? await uploadActionOf(context, args) : action;
+  const target = await inspectWriteTarget(context, needed, args);
   const { url } = host.pageInfo(tab);
   const siteHost = urlHost(url);
-  const request = await host.highRiskRequest(tab, action, args, siteHost, target);
+  const request = await host.highRiskRequest(tab, needed, args, siteHost, target);
   const { role, name, password } = target;
   return { url, host: siteHost, role, name, password, highRisk: request ?? null };
 };

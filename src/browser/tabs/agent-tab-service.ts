@@ -253,7 +253,9 @@ export class AgentTabService {
       if (isWriteAction(name)) {
         checkHost(tab, args);
         const write = { tab, action: name, args, host: site.host };
-        checkedTarget = await this.#gate.assertConfirmed(this.#host, write, signal);
+        // An upload asks for the confirmation itself.
+        if (name !== 'file_upload')
+          checkedTarget = await this.#gate.assertConfirmed(this.#host, write, signal);
       }
       const result = await action({ host: this.#host, tab, signal }, args, checkedTarget);
       return name === 'describe' ? { ...result, site: siteView(site) } : result;

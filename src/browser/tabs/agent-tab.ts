@@ -28,6 +28,8 @@ export interface AgentTab extends GuestTab, AutomatedPage {
   lost: boolean;
   /** True once closing has begun. */
   closed: boolean;
+  /** True while a click of `file_upload` should open a file dialog. */
+  catchesFileDialog: boolean;
   holder: TabHolder;
   handoff: AgentHandoff | undefined;
   /** Notes for the agent, which the next result includes. */

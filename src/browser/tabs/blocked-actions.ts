@@ -17,6 +17,12 @@ export function collectBlockedActions(tab: AgentTab): void {
       `The page tried to open ${clip(address)} in a new window. New windows are not available, so it was not opened. If you need it, call browser_navigate with that address.`,
     ),
   );
+  tab.cdp.subscribe((event) => {
+    const isFileDialog = event.kind === 'event' && event.method === 'Page.fileChooserOpened';
+    if (isFileDialog && !tab.catchesFileDialog) {
+      note('The page asked for a file: use file_upload.');
+    }
+  });
   tab.guest.onBlockedAction((action) => note(describeBlockedAction(action)));
 }
 

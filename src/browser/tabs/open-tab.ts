@@ -68,6 +68,7 @@ export async function openTab(
       blocked: undefined,
       lost: false,
       closed: false,
+      catchesFileDialog: false,
       holder: 'agent',
       handoff: undefined,
       notes: [],

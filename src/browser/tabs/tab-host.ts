@@ -3,7 +3,13 @@ import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 import type { AgentBrowserLog, SiteRuleStore } from '../../page-automation/index.ts';
-import { AgentBrowserError, describeAgentBlock } from '../../page-automation/index.ts';
+import {
+  AgentBrowserError,
+  describeAgentBlock,
+  interceptFileDialog,
+  suppressFileDialogs,
+  urlHost,
+} from '../../page-automation/index.ts';
 import { type AgentTab, type AgentTabHost, isTabGone, pageLost, visibleUrl } from './agent-tab.ts';
 import { takeNotes } from './blocked-actions.ts';
 import { type HandBackOptions, waitForHandBack } from './handoff.ts';
@@ -74,7 +80,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     }
   }
 
-  return Object.freeze<AgentTabHost>({
+  const host: AgentTabHost = Object.freeze<AgentTabHost>({
     settleMs,
     navigationTimeoutMs,
     snapshotMaxChars: options.snapshotMaxChars,
@@ -125,6 +131,21 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
       assertSiteAccess(tab, address, access, options.siteRules, log),
     highRiskRequest: (tab: AgentTab, action, values, host, target) =>
       options.gate.request({ tab, action, args: values, host }, target),
+    assertConfirmed(tab: AgentTab, action, args, signal) {
+      const write = { tab, action, args, host: urlHost(tab.guest.address) };
+      return options.gate.assertConfirmed(host, write, signal);
+    },
+    async catchFileDialog(tab: AgentTab, click) {
+      tab.catchesFileDialog = true;
+      try {
+        return await interceptFileDialog(tab, click, { willAnswer: true });
+      } finally {
+        tab.catchesFileDialog = false;
+        // The user may have taken over the tab meanwhile.
+        suppressFileDialogs(tab, tab.holder === 'agent');
+      }
+    },
     waitForHandBack: (tab, handoff, signal) => waitForHandBack(tab, handoff, signal, options),
   });
+  return host;
 }

@@ -15,25 +15,38 @@ const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.m
 const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
 
 /**
- * Puts the files, given by their real paths, into the file field that the element is, names or contains. If there is
- * none, `openDialog` has to click the element: many pages keep the field elsewhere, or create it on the click.
+ * Returns the object ID of the file field that the element is, names or contains, if there is one.
+ */
+export async function findFileField(
+  context: ActionContext,
+  { ref, objectId }: ResolvedElement,
+): Promise<string | undefined> {
+  const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
+  const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
+  return objectIdIn(result);
+}
+
+/**
+ * Puts files, given by their real paths, into the file field of an element. If it has none,
+ * `openDialog` must click the element: many pages keep the field elsewhere, or create it on the
+ * click.
  */
 export async function chooseFiles(
   context: ActionContext,
-  { ref, objectId }: ResolvedElement,
+  element: ResolvedElement,
   files: readonly string[],
   openDialog: () => Promise<FileDialog | undefined> = async () => undefined,
 ): Promise<void> {
-  const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
-  const found = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
-  const input = objectIdIn(found.result) ?? (await fieldOfDialog(context, ref, openDialog));
+  const { ref } = element;
+  const field = await findFileField(context, element);
+  const input = field ?? (await fieldOfDialog(context, ref, openDialog));
   const ask = { objectId: input, ...functionCall(FILE_INPUT_STATE, []) };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', ask);
   const state = Object(Object(result).value);
   if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
   if (state.takesFolder === true) {
     throw notInteractable(
-      `the file field of ${ref} takes a folder, which cannot be uploaded; nothing was uploaded.`,
+      `the file field of ${ref} accepts only folders, which you cannot upload. Nothing was uploaded. Ask the user to upload the folder.`,
     );
   }
   if (files.length > 1 && state.multiple !== true) {
@@ -53,7 +66,7 @@ async function fieldOfDialog(
   const dialog = await openDialog();
   if (!dialog) {
     throw notInteractable(
-      `element ${ref} is not a file upload field and opens none. Call browser_snapshot and pick the upload button or file input.`,
+      `element ${ref} has no file field, and a click on it opened no file dialog, so nothing was uploaded. Call browser_snapshot and pick the upload button or file field.`,
     );
   }
   if (dialog.field === undefined) {
@@ -64,7 +77,7 @@ async function fieldOfDialog(
   return objectIdOf(context, { ref, node: dialog.field });
 }
 
-/** Without links on the way; nothing when it leads nowhere. */
+/** Returns the path with all links resolved, or undefined if it does not exist. */
 export function realPathOf(path: string): Promise<string | undefined> {
   return realpath(path).catch(() => undefined);
 }

@@ -1,4 +1,7 @@
-/** The file input that an element is, names as a label, or holds; else the only one beside a button, which opens it. */
+/**
+ * Returns the file field that the element is, labels or contains. For a button, returns the field
+ * beside it if there is exactly one.
+ */
 export function findFileInput(this: Element): Element | null {
   const FILES = 'input[type=file i]';
   const { control }: Partial<HTMLLabelElement> = this;
