@@ -13,8 +13,8 @@ export interface AgentHandoff {
 /** Returns undefined if the reason is invalid. Long details are cut. */
 export function parseHandoffRequest(reason: unknown, details: unknown): AgentHandoff | undefined {
   if (!isAgentHandoffReason(reason)) return undefined;
-  const told = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
-  return { reason, ...(told && { details: told }) };
+  const text = isText(details) ? details.trim().slice(0, MAX_HANDOFF_DETAILS_LENGTH) : '';
+  return { reason, ...(text && { details: text }) };
 }
 
 export function isAgentHandoffReason(value: unknown): value is AgentHandoffReason {

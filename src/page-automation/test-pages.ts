@@ -78,11 +78,11 @@ export function createTestPages(): TestPages {
       },
       async evaluate(expression) {
         const options = { expression, awaitPromise: true, returnByValue: true };
-        const answer = Object(await devTools.send('Runtime.evaluate', options));
-        if (answer.exceptionDetails) {
-          throw new Error(answer.exceptionDetails.exception?.description);
+        const response = Object(await devTools.send('Runtime.evaluate', options));
+        if (response.exceptionDetails) {
+          throw new Error(response.exceptionDetails.exception?.description);
         }
-        return answer.result.value;
+        return response.result.value;
       },
       async refTo(expression) {
         const { result } = Object(await devTools.send('Runtime.evaluate', { expression }));

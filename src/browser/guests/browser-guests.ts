@@ -50,7 +50,7 @@ interface GuestLease {
 
 interface DocumentState {
   gone: boolean;
-  /** From workspace keys to the names of in-memory partitions. */
+  /** Maps workspace keys to the names of in-memory partitions. */
   readonly ephemeralPartitions: Map<string, string>;
 }
 

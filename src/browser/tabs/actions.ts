@@ -5,7 +5,7 @@ import type { AgentTabAction } from './agent-tab.ts';
 import { handoff } from './handoff.ts';
 import { navigate } from './navigate.ts';
 
-/** From names to the actions that the agent can use in its tab. */
+/** Maps names to the actions that the agent can use in its tab. */
 export const ACTIONS: ReadonlyMap<string, AgentTabAction> = new Map(
   Object.entries<AgentTabAction>({
     ...AGENT_INPUT_ACTIONS,

@@ -28,6 +28,6 @@ export function collectBlockedActions(tab: AgentTab): void {
 
 /** Removes the notes from the tab and returns them for the next result. */
 export function takeNotes({ notes }: AgentTab): { readonly note?: string } {
-  const told = notes.splice(0);
-  return told.length > 0 ? { note: told.join(' ') } : {};
+  const reported = notes.splice(0);
+  return reported.length > 0 ? { note: reported.join(' ') } : {};
 }

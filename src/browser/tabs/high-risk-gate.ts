@@ -91,8 +91,8 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
       const reasons = await judge(write, target, await settingsInEffect());
       if (reasons.length === 0) return undefined;
       const { impact } = write.args;
-      const told = isText(impact) ? impact.replace(/\s+/g, ' ').trim() : undefined;
-      const request = confirmations.issue(subjectOf(write, target), target, reasons, told);
+      const impactText = isText(impact) ? impact.replace(/\s+/g, ' ').trim() : undefined;
+      const request = confirmations.issue(subjectOf(write, target), target, reasons, impactText);
       tell('high-risk confirmation opened', write, reasons);
       return request;
     },

@@ -77,7 +77,7 @@ export function createAgentBrowserRpcServer(
   function route<Envelope>(
     parse: (body: unknown) => Envelope,
     run: (envelope: Envelope, response: ServerResponse) => Promise<object>,
-    failure: (envelope: Envelope) => readonly [logged: string, told: string],
+    failure: (envelope: Envelope) => readonly [logLine: string, agentMessage: string],
   ): Route {
     return async (body, response) => {
       const envelope = parse(body);
@@ -138,7 +138,7 @@ export function createAgentBrowserRpcServer(
     }
   }
 
-  async function answer(
+  async function respond(
     request: IncomingMessage,
     response: ServerResponse,
     info: LoopbackConnection | undefined,
@@ -162,7 +162,7 @@ export function createAgentBrowserRpcServer(
 
   return createLoopbackServer<LoopbackConnection>({
     opened: (port) => ({ port, token: randomBytes(24).toString('base64url') }),
-    handleRequest: answer,
+    handleRequest: respond,
     handleError(error, response) {
       log('RPC request handling failed', errorClassOf(error));
       send(response, 500, errorBody('unavailable', NOT_RUN));

@@ -16,7 +16,7 @@ export interface Click {
 
 const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url));
 
-/** From mouse buttons to their bits in `MouseEvent.buttons`. */
+/** Maps mouse buttons to their bits in `MouseEvent.buttons`. */
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 } as const;
 /** A dialog that was just closed can still cover the element while it fades out. */
 const FADE_OUT_MS = 300;

@@ -1,6 +1,6 @@
 import type { KeyModifier, KeyPress } from '../../common/keys.ts';
 
-/** From key names in lower case to the values of `KeyboardEvent.key`. */
+/** Maps key names in lower case to the values of `KeyboardEvent.key`. */
 const NAMED_KEYS: ReadonlyMap<string, string> = new Map(
   Object.entries({
     enter: 'Enter',

@@ -16,7 +16,7 @@ export async function selectOptions(
   requested: readonly string[],
 ): Promise<readonly string[]> {
   const result = await callOn(context, ref, objectId, SELECT_OPTIONS, [requested]);
-  const { problem, labels } = isRecord(result) ? result : { problem: 'no-answer' };
+  const { problem, labels } = isRecord(result) ? result : { problem: 'no-result' };
   const selected = Array.isArray(labels) ? labels.filter(isText).map(clip) : [];
   switch (problem) {
     case undefined:

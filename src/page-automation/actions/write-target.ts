@@ -18,42 +18,47 @@ import type { ActionArguments } from './page-host.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
 import type { WriteAction } from './write-actions.ts';
 
-/** How a write could send a form. */
+/** The kind of input with which a write could submit a form. */
 export type SubmitMode = 'click' | 'enter' | 'ctrl-enter' | 'space';
 
 /** The element that a write would act on. */
 export interface WriteTarget {
-  /** Absent where a key has nothing to go to. */
+  /** Undefined for a key press if no element has the focus. */
   readonly element?: ResolvedElement;
-  /** None of the focused element, which a key goes to. */
+  /** The agent's ref. Undefined for a key press, which goes to the focused element. */
   readonly ref?: string | undefined;
-  /** Names the element itself, in its document: a ref names another one after the next snapshot. */
+  /**
+   * Identifies the element and its document. A ref can belong to another element after the next
+   * snapshot.
+   */
   readonly identity: string;
   readonly role: string;
-  /** What stands there, when it has no name, as in most list items. */
+  /** The accessible name, or the element's text if it has none, as most list items. */
   readonly name: string;
-  /** Which a person reads there, and has not written. A page can call it something else. */
+  /**
+   * The visible text, except what the user has typed. The page can set a different accessible name.
+   */
   readonly text: string;
-  /** It takes a password or a verification code. */
+  /** True if the element is for a password or a verification code. */
   readonly password: boolean;
   readonly submitsForm: boolean;
-  /** The label of the button that would send the form. */
+  /** Label of the button that would submit the form. */
   readonly submitter: string;
-  /** The label of the button, link or the like that it is a part of. */
+  /** Label of the button, link or similar control that contains the element. */
   readonly control: string;
-  /** One types into it. */
+  /** True if the element is a text field. */
   readonly field: boolean;
 }
 
-/** What takes a click on anything in it as its own. */
+/** Matches controls that handle clicks on everything inside them. */
 export const CLICKABLE_SELECTOR = [
   'a, button, label, summary',
   ...['button', 'link', 'menuitem', 'option', 'tab'].map((role) => `[role=${role}]`),
 ].join();
 const INSPECT_ELEMENT = pageFunction(new URL('page/inspect-element.ts', import.meta.url));
 const FOCUSED_ELEMENT = pageFunction(new URL('page/find-focused-element.ts', import.meta.url));
-const LONGEST_TEXT = 200;
-const NOTHING: WriteTarget = {
+const MAX_TEXT_LENGTH = 200;
+const NO_TARGET: WriteTarget = {
   identity: '',
   role: '',
   name: '',
@@ -65,10 +70,11 @@ const NOTHING: WriteTarget = {
   field: false,
 };
 
-export function submitMode(write: WriteAction, values: ActionArguments): SubmitMode | undefined {
-  if (write === 'click') return 'click';
-  if (write === 'type') return values.submit === true ? 'enter' : undefined;
-  const press = write === 'press_key' && isText(values.key) ? parseAgentKey(values.key) : undefined;
+export function submitMode(action: WriteAction, values: ActionArguments): SubmitMode | undefined {
+  if (action === 'click') return 'click';
+  if (action === 'type') return values.submit === true ? 'enter' : undefined;
+  const press =
+    action === 'press_key' && isText(values.key) ? parseAgentKey(values.key) : undefined;
   if (press?.key === ' ') return 'space';
   if (press?.key !== 'Enter') return undefined;
   return press.modifiers.some((modifier) => modifier === 'control' || modifier === 'meta')
@@ -76,84 +82,88 @@ export function submitMode(write: WriteAction, values: ActionArguments): SubmitM
     : 'enter';
 }
 
-export function writeNeedsInspection(write: WriteAction, values: ActionArguments): boolean {
-  return submitMode(write, values) !== undefined;
+export function writeNeedsInspection(action: WriteAction, values: ActionArguments): boolean {
+  return submitMode(action, values) !== undefined;
 }
 
 /**
- * Looks at the element before anything is done to it: at the one with the focus for a key, else at the
- * given one or that of the ref.
+ * Describes the element on which an action would run. This is the focused element for a key press,
+ * and otherwise the given element or that of the ref.
  */
 export async function inspectWriteTarget(
   context: ActionContext,
-  write: WriteAction,
+  action: WriteAction,
   values: ActionArguments,
   given?: ElementRef,
 ): Promise<WriteTarget> {
   const { tab } = context;
-  const isKey = write === 'press_key';
+  const isKey = action === 'press_key';
   const element = isKey
     ? await focusedElement(context)
     : await resolveElement(context, given ?? refOf(tab, values));
-  if (!element) return NOTHING;
+  if (!element) return NO_TARGET;
   await sendCommand(context, 'Accessibility.enable');
   const query = { backendNodeId: element.node, fetchRelatives: false };
   const method = 'Accessibility.getPartialAXTree';
   const { nodes } = await nodeCommand(context, element.ref, method, query);
-  const mode = submitMode(write, values);
+  const mode = submitMode(action, values);
   const { loaderId } = await currentDocument(context);
   const { role, name } = accessibleNameIn(nodes);
-  const facts = await inspectElementOf(context, element, mode);
+  const elementFacts = await inspectElementOf(context, element, mode);
   return {
     element,
     ...(!isKey && { ref: element.ref }),
     identity: `${loaderId} ${element.node}`,
     role,
-    name: name || facts.text,
-    ...facts,
+    name: name || elementFacts.text,
+    ...elementFacts,
   };
 }
 
 /**
- * What a confirmation of the write is bound to: the element, and what the person has read there. Many pages
- * show the next entry of a list, or another price, in the same element.
+ * Returns the target for which a confirmation is valid: the element with the texts that the user
+ * has read there. Many pages reuse an element for the next list entry or another price.
  */
 export function confirmationTargetOf(
-  write: WriteAction,
+  action: WriteAction,
   { key }: ActionArguments,
   { identity, name, control, submitter }: WriteTarget,
 ): string {
-  const pressed = write === 'press_key' ? key : undefined;
+  const pressed = action === 'press_key' ? key : undefined;
   return JSON.stringify([identity, name, control, submitter, pressed]);
 }
 
-/** The texts in which words of high risk count: never what a text field is called. */
+/**
+ * Returns the texts to search for high-risk words. The name of a text field is never one of them.
+ */
 export function keywordNamesOf(
-  write: WriteAction,
+  action: WriteAction,
   values: ActionArguments,
   { name, text, field, submitter, control }: WriteTarget,
 ): readonly string[] {
-  if (!writeNeedsInspection(write, values)) return [];
-  const own = write === 'type' || field ? [] : [name, text, control];
-  return [...new Set([...own, submitter])].filter((label) => label !== '');
+  if (!writeNeedsInspection(action, values)) return [];
+  const ownLabels = action === 'type' || field ? [] : [name, text, control];
+  return [...new Set([...ownLabels, submitter])].filter((label) => label !== '');
 }
 
 export async function focusedElement(context: ActionContext): Promise<ResolvedElement | undefined> {
   const ref = 'focused element';
-  const look = { functionDeclaration: FOCUSED_ELEMENT };
-  let answer = await callInIsolatedWorld(context, look);
+  const call = { functionDeclaration: FOCUSED_ELEMENT };
+  let response = await callInIsolatedWorld(context, call);
   let focused: FoundElement | undefined;
   for (;;) {
-    const inside = await describeElement(context, ref, answer.result);
+    const inside = await describeElement(context, ref, response.result);
     focused = inside ?? focused;
-    if (inside?.closedTree === undefined) return focused?.element;
-    const tree = { ref, node: inside.closedTree };
-    const call = { ...look, objectId: await objectIdOf(context, tree) };
-    answer = await nodeCommand(context, ref, 'Runtime.callFunctionOn', call);
+    if (inside?.closedShadowRoot === undefined) return focused?.element;
+    const shadowRoot = { ref, node: inside.closedShadowRoot };
+    const objectId = await objectIdOf(context, shadowRoot);
+    response = await nodeCommand(context, ref, 'Runtime.callFunctionOn', { ...call, objectId });
   }
 }
 
-/** The element that a page function answers, under the name by which the agent is told of it. */
+/**
+ * Returns the element that a page function finds. Errors for the agent call it by the given ref.
+ */
 export async function findElement(
   context: ActionContext,
   ref: string,
@@ -167,8 +177,8 @@ export async function findElement(
 
 interface FoundElement {
   readonly element: ResolvedElement;
-  /** The browser's id of what a component keeps from the page's own scripts. */
-  readonly closedTree: number | undefined;
+  /** Node ID of the element's closed shadow root, which page scripts cannot access. */
+  readonly closedShadowRoot: number | undefined;
 }
 
 async function describeElement(
@@ -184,21 +194,23 @@ async function describeElement(
   const closed = trees.find(({ shadowRootType }) => shadowRootType === 'closed')?.backendNodeId;
   return {
     element: { ref, objectId, node: Number(backendNodeId) },
-    closedTree: isFiniteNumber(closed) ? closed : undefined,
+    closedShadowRoot: isFiniteNumber(closed) ? closed : undefined,
   };
 }
 
-/** The element that a write has been judged on; without one, that of the ref. */
+/**
+ * Returns the element for which a write was allowed, or that of the ref if no check was necessary.
+ */
 export async function elementToWrite(
   context: ActionContext,
   values: ActionArguments,
-  judged: WriteTarget | undefined,
+  checkedTarget: WriteTarget | undefined,
 ): Promise<ResolvedElement> {
   const { tab } = context;
-  return judged?.element ?? resolveElement(context, refOf(tab, values));
+  return checkedTarget?.element ?? resolveElement(context, refOf(tab, values));
 }
 
-/** What only the page can tell of an element. */
+/** Facts about an element that are read by a function in the page. */
 type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>;
 
 export async function inspectElementOf(
@@ -207,8 +219,8 @@ export async function inspectElementOf(
   mode: SubmitMode | undefined,
 ): Promise<ElementFacts> {
   const values = [mode, CLICKABLE_SELECTOR];
-  const answer = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
-  const { password, submits, submitter, control, field, text } = isRecord(answer) ? answer : {};
+  const response = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
+  const { password, submits, submitter, control, field, text } = isRecord(response) ? response : {};
   return {
     password: password === true,
     submitsForm: submits === true,
@@ -226,7 +238,7 @@ function accessibleNameIn(nodes: unknown): Pick<WriteTarget, 'role' | 'name'> {
 }
 
 function textOf(value: unknown): string {
-  return isText(value) ? value.replace(/\s+/g, ' ').trim().slice(0, LONGEST_TEXT) : '';
+  return isText(value) ? value.replace(/\s+/g, ' ').trim().slice(0, MAX_TEXT_LENGTH) : '';
 }
 
 export function secretField(): AgentBrowserError {

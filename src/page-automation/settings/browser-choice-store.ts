@@ -44,11 +44,11 @@ export function createBrowserChoiceStore(options: OwnerSettingsOptions): Browser
     async put(given) {
       const choice = parseBrowserChoice(given);
       if (!choice) return { ok: false, code: 'invalid-choice' };
-      const answer = document.mutate<BrowserChoiceResult>((before) => {
+      const change = document.mutate<BrowserChoiceResult>((before) => {
         const value = { ok: true, choice } as const;
         return before.browser === choice.browser ? { value } : { next: choice, value };
       });
-      return toChangeResult(answer, options.log, `${SUBJECT} change`);
+      return toChangeResult(change, options.log, `${SUBJECT} change`);
     },
     onChange: document.onChange,
     ownerChanged: document.ownerChanged,

@@ -36,7 +36,7 @@ interface OpenRequest {
 
 /** Issues and checks confirmations by the user. Each is valid once, for a single action. */
 export class HighRiskConfirmations {
-  /** From IDs to open requests, the oldest first. */
+  /** Maps IDs to open requests, the oldest first. */
   readonly #open = new Map<string, OpenRequest>();
 
   issue(

@@ -55,11 +55,11 @@ export function createHighRiskSettingsStore(options: OwnerSettingsOptions): High
     async put(given) {
       const patch = parseHighRiskSettingsPatch(given);
       if (!patch) return { ok: false, code: 'invalid-settings' };
-      const answer = document.mutate<HighRiskSettingsResult>((before) => {
+      const change = document.mutate<HighRiskSettingsResult>((before) => {
         const settings = { ...before, ...patch };
         return { next: settings, value: { ok: true, settings } };
       });
-      const result = await toChangeResult(answer, log, `${SUBJECT} change`);
+      const result = await toChangeResult(change, log, `${SUBJECT} change`);
       if (result.ok) note(result.settings, true);
       return result;
     },

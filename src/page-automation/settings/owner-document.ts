@@ -49,7 +49,7 @@ export interface OwnerDocument<Value> {
    * user who is signed in when it starts. Rejects with an `OwnerSignedOutError` if nobody is signed
    * in, and with another error if the file cannot be read or written.
    */
-  mutate<Answer>(change: (current: Value) => Change<Value, Answer>): Promise<Answer>;
+  mutate<Result>(change: (current: Value) => Change<Value, Result>): Promise<Result>;
   /** Called after each change, and when the settings of another owner apply. */
   onChange(listener: () => void): Unsubscribe;
   /** Call when a user may have signed in or out. */
@@ -57,9 +57,9 @@ export interface OwnerDocument<Value> {
 }
 
 /** Result of a change. Without `next`, the stored value stays the same. */
-export interface Change<Value, Answer> {
+export interface Change<Value, Result> {
   readonly next?: Value;
-  readonly value: Answer;
+  readonly value: Result;
 }
 
 export class OwnerSignedOutError extends Error {
@@ -130,7 +130,7 @@ export function createOwnerDocument<Value>(
     return entry.content;
   }
 
-  async function run<Answer>(change: (current: Value) => Change<Value, Answer>): Promise<Answer> {
+  async function run<Result>(change: (current: Value) => Change<Value, Result>): Promise<Result> {
     const owner = options.owner();
     if (!owner) throw new OwnerSignedOutError();
     const content = await contentFor(owner);
@@ -172,11 +172,11 @@ function ownerFileDigest(ownerKey: string): string {
 }
 
 /** Turns the errors of a change into results for a page, and logs them. */
-export async function toChangeResult<Answer>(
-  change: Promise<Answer>,
+export async function toChangeResult<Result>(
+  change: Promise<Result>,
   log: AgentBrowserLog,
   operation: string,
-): Promise<Answer | { readonly ok: false; readonly code: 'signed-out' | 'unavailable' }> {
+): Promise<Result | { readonly ok: false; readonly code: 'signed-out' | 'unavailable' }> {
   try {
     return await change;
   } catch (error) {

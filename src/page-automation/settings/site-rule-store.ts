@@ -88,12 +88,12 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
     operation: string,
     change: (rules: readonly SiteRule[]) => readonly SiteRule[],
   ): Promise<SiteRulesResult> {
-    const answer = document.mutate<SiteRulesResult>((before) => {
+    const stored = document.mutate<SiteRulesResult>((before) => {
       const rules = change(before.rules);
       const value = { ok: true, rules: sorted(rules) } as const;
       return rules === before.rules ? { value } : { next: { ...before, rules }, value };
     });
-    return toChangeResult(answer, log, `${SUBJECT} ${operation}`);
+    return toChangeResult(stored, log, `${SUBJECT} ${operation}`);
   }
 
   return Object.freeze<SiteRuleStore>({

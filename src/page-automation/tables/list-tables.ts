@@ -13,7 +13,7 @@ export interface TableListing extends PageInfo {
 }
 
 export interface TableListEntry {
-  /** Such as "t1". Valid until the next listing. */
+  /** Ref such as "t1", which is valid until the next listing. */
   readonly ref: string;
   readonly kind: TableKind;
   readonly name: string;

@@ -34,7 +34,7 @@ export async function scanPageTables(
   request: ScanRequest,
 ): Promise<Readonly<Record<string, unknown>>> {
   const values = [{ ...LIMITS, ...request }];
-  return answerIn(await callOnWindow(context, TABLE_PAGE_FUNCTION, values));
+  return resultIn(await callOnWindow(context, TABLE_PAGE_FUNCTION, values));
 }
 
 /** Scans the table that contains the element, or that the element contains. */
@@ -62,12 +62,12 @@ export async function scanElementTable(
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw goneError();
   const call = functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
-  const scanned = answerIn(await send('Runtime.callFunctionOn', { objectId, ...call }));
+  const scanned = resultIn(await send('Runtime.callFunctionOn', { objectId, ...call }));
   if (scanned.error === 'gone') throw goneError();
   return scanned;
 }
 
-function answerIn({ exceptionDetails, result }: Readonly<Record<string, unknown>>) {
+function resultIn({ exceptionDetails, result }: Readonly<Record<string, unknown>>) {
   if (exceptionDetails) {
     throw new AgentBrowserError(
       'unavailable',
@@ -98,7 +98,7 @@ export interface ScannedTable {
 
 export interface ScannedRow {
   readonly cells: number;
-  /** From the index of a cell in its row to its spans. */
+  /** Maps the index of a cell in its row to its spans. */
   readonly spans: ReadonlyMap<number, CellSpan>;
   readonly texts: readonly unknown[];
   readonly level: number | undefined;
