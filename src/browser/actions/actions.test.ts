@@ -52,7 +52,7 @@ async function addCrossOriginFrame(page: TestPage, script: string): Promise<void
 
 test('replaces the whole content of a field', async () => {
   const page = await pages.open(`<input id=plain value=old><textarea id=long>old</textarea>
-    <input id=number type=number value=1><input id=day type=date onchange="told = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
+    <input id=number type=number value=1><input id=day type=date onchange="reported = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
     <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
     <input id=secret type=password value=old><input id=off disabled><input id=tick type=checkbox>
     <input id=short maxlength=1><textarea id=sheet style="opacity: 0"></textarea>
@@ -72,9 +72,9 @@ test('replaces the whole content of a field', async () => {
     assert.equal((await act(page, 'type', element, { text: '' })).value, '', element);
   }
   // Editors that keep their own text must see a key press. They undo other changes to the page.
-  await page.evaluate('editor.onbeforeinput = (event) => { told = event.inputType; }');
+  await page.evaluate('editor.onbeforeinput = (event) => { reported = event.inputType; }');
   await act(page, 'type', 'editor', { text: '' });
-  assert.equal(await page.evaluate('told'), 'deleteContentForward');
+  assert.equal(await page.evaluate('reported'), 'deleteContentForward');
 
   assert.equal((await act(page, 'type', 'number', { text: '12' })).value, '12');
   assert.equal(
@@ -84,7 +84,7 @@ test('replaces the whole content of a field', async () => {
   assert.match((await act(page, 'type', 'sheet', { text })).note, /the field is invisible/);
   assert.equal((await act(page, 'type', 'day', { text: '2024-05-31' })).value, '2024-05-31');
   await assert.rejects(act(page, 'type', 'day', { text: '31 May' }), { code: 'bad-request' });
-  assert.deepEqual(await page.evaluate('[day.value, told]'), ['2024-05-31', '2024-05-31']);
+  assert.deepEqual(await page.evaluate('[day.value, reported]'), ['2024-05-31', '2024-05-31']);
   assert.equal((await act(page, 'type', 'plain', { text: 'x'.repeat(501) })).value.length, 501);
 
   assert.equal((await act(page, 'type', 'secret', { text: '' })).value, '••••••');
@@ -370,8 +370,8 @@ test('clicks nothing else if the page changes during a click', async () => {
 test('reports that a click may have happened if the page does not respond', async () => {
   const page = await pages.open('<button id=order>Order</button>');
   const command: typeof page.host.command = async (tab, method, parameters, signal) => {
-    const answer = await page.host.command(tab, method, parameters, signal);
-    if (Object(parameters).type !== 'mouseReleased') return answer;
+    const response = await page.host.command(tab, method, parameters, signal);
+    if (Object(parameters).type !== 'mouseReleased') return response;
     throw new AgentBrowserError('timeout', 'try again');
   };
   const ref = await page.refTo('order');
@@ -390,9 +390,9 @@ test('accepts clicks of the user again if the agent is disconnected by its own c
   let isCutOff = false;
   const command: typeof page.host.command = async (tab, method, parameters, signal) => {
     if (isCutOff) throw new Error('Detached while handling command.');
-    const answer = await page.host.command(tab, method, parameters, signal);
+    const response = await page.host.command(tab, method, parameters, signal);
     isCutOff = Object(parameters).type === 'mouseReleased';
-    return answer;
+    return response;
   };
   const values = { ref: await page.refTo('mail') };
   const { signal } = new AbortController();

@@ -272,7 +272,11 @@ test("refuses addresses by the app's rules and the user's rules, also after a re
   const risky = { ref: 'e1', values: ['a'], highRisk: true };
   assert.equal(await run('select_option', risky), 'confirmation-required');
   const agreed = { ...risky, expectHost: 'shop.test' };
-  assert.equal(await run('select_option', agreed), 'stale-ref', 'told first that the page moved');
+  assert.equal(
+    await run('select_option', agreed),
+    'stale-ref',
+    'reports first that the page has changed',
+  );
   guest.load = async () => {
     throw Object.assign(new Error(), { code: 'ERR_NAME_NOT_RESOLVED' });
   };
@@ -346,16 +350,16 @@ test('lets the agent wait while the user has the tab, then continue on their pag
 });
 
 test('repeats the notification about a hidden window only after a while', () => {
-  const answers = [false, true, true];
+  const results = [false, true, true];
   let time = 0;
   const run = createAgentWindowNotice(
-    () => answers.shift() ?? false,
+    () => results.shift() ?? false,
     () => time,
   );
   const leftAt = [0, 1, 30_000, 30_001].map((now) => {
     time = now;
     run();
-    return answers.length;
+    return results.length;
   });
   assert.deepEqual(leftAt, [2, 1, 1, 0]);
 });

@@ -7,17 +7,17 @@ import type { PageAction, PageHost } from './page-host.ts';
 const pages = createTestPages();
 after(pages.end);
 
-const box: PageAction = (context, values) => elementBox(context, refOf(context.tab, values));
+const box: PageAction = (context, args) => elementBox(context, refOf(context.tab, args));
 
-/** Calls `source` on the element. */
-const call: PageAction = async (context, values) => {
-  const element = refOf(context.tab, values);
+/** Calls the function with this source on the element. */
+const call: PageAction = async (context, args) => {
+  const element = refOf(context.tab, args);
   const objectId = await objectIdOf(context, element);
-  const answer = await callOn(context, element.ref, objectId, String(values.source), [2]);
-  return { answer };
+  const result = await callOn(context, element.ref, objectId, String(args.source), [2]);
+  return { result };
 };
 
-test('an element answers where it is and what a function finds in it, until it is gone', async () => {
+test('measures elements and calls functions on them until they are removed', async () => {
   const page = await pages.open(`
     <style>body { margin: 0 } p { height: 3000px; margin: 0 }</style><p></p>
     <button style="position: absolute; left: 40px; width: 100px; height: 30px; padding: 0; border: 0">
@@ -30,7 +30,7 @@ test('an element answers where it is and what a function finds in it, until it i
   }
 
   const source = 'function (factor) { return this.textContent.trim().length * factor; }';
-  assert.deepEqual(await page.run(call, { ref: 'e1', source }), { answer: 4 });
+  assert.deepEqual(await page.run(call, { ref: 'e1', source }), { result: 4 });
   const broken = 'function () { return this.missing.part; }';
   await assert.rejects(page.run(call, { ref: 'e1', source: broken }), {
     code: 'not-interactable',
@@ -51,13 +51,13 @@ test('an element answers where it is and what a function finds in it, until it i
   await assert.rejects(page.run(call, { ref: 'e2', source }), { code: 'stale-ref' });
 });
 
-test('a page that is just being left has the next one answer', async () => {
+test('retries a call on the next page if the page navigates', async () => {
   const page = await pages.open('old');
-  const left: string[] = [];
+  const calls: string[] = [];
   const host: PageHost = {
     ...page.host,
     async command(tab, method, parameters, signal) {
-      if (method === 'Runtime.callFunctionOn' && left.push(method) === 1) await page.show('new');
+      if (method === 'Runtime.callFunctionOn' && calls.push(method) === 1) await page.show('new');
       return page.host.command(tab, method, parameters, signal);
     },
   };
@@ -67,7 +67,7 @@ test('a page that is just being left has the next one answer', async () => {
   assert.equal(Object(result).value, 'new');
 });
 
-test('a ref is a text of the latest snapshot', async () => {
+test('accepts only refs of the latest snapshot', async () => {
   const tab = { sessionId: 'a', refs: new Map([['e1', 7]]) };
   assert.deepEqual(refOf(tab, { ref: 'e1' }), { ref: 'e1', node: 7 });
   for (const ref of [undefined, '', 1]) {
@@ -76,7 +76,7 @@ test('a ref is a text of the latest snapshot', async () => {
   assert.throws(() => refOf(tab, { ref: 'e2' }), { code: 'stale-ref', message: /^ref e2 is not/ });
 });
 
-test('a cancelled request fails as cancelled, whatever the page says', async () => {
+test('rejects a cancelled request with the original error', async () => {
   const page = await pages.open('<button>OK</button>');
   await page.refTo('document.querySelector("button")');
   const cancelling = new AbortController();

@@ -11,18 +11,18 @@ const BUILTIN = { browser: 'builtin' } as const;
 test('stores separate settings for each user and organization', async (t) => {
   const { options, signIn, directory } = createTestSettings(t);
   const store = createBrowserChoiceStore(options);
-  let told = 0;
+  let changes = 0;
   store.onChange(() => {
-    told++;
+    changes++;
     throw new Error('A broken listener.');
   });
-  store.onChange(() => void told++);
+  store.onChange(() => void changes++);
   store.ownerChanged();
-  assert.equal(told, 2);
+  assert.equal(changes, 2);
 
   assert.deepEqual(await store.put(CHROME), { ok: true, choice: CHROME });
   assert.deepEqual(await store.put(CHROME), { ok: true, choice: CHROME });
-  assert.equal(told, 4);
+  assert.equal(changes, 4);
   const [file = ''] = readdirSync(directory);
   assert.match(file, /^browser-choice-[0-9a-f]{32}\.json$/);
   assert.equal(
@@ -40,7 +40,7 @@ test('stores separate settings for each user and organization', async (t) => {
     store.ownerChanged();
     assert.deepEqual(await store.get(), choice);
   }
-  assert.equal(told, 10);
+  assert.equal(changes, 10);
 
   signIn(undefined);
   assert.deepEqual(await store.put(BUILTIN), { ok: false, code: 'signed-out' });

@@ -18,9 +18,9 @@ test('reads a page as an outline of its texts and controls', async () => {
     <div role="checkbox" aria-checked="mixed" aria-label="Some" tabindex="0"></div>
     <button disabled>OK</button><i hidden>nothing</i>
     <input aria-label="City" value="Bern" required><input aria-label="Same" value="Same">`);
-  const { url, title: _, ...answer } = await page.run(snapshot);
+  const { url, title: _, ...result } = await page.run(snapshot);
   assert.match(url, /^http:/);
-  assert.deepEqual(answer, {
+  assert.deepEqual(result, {
     snapshot: [
       '- heading "Tea & \\"more\\"" [level=2] [ref=e1]',
       '- paragraph [ref=e2]',
