@@ -1,15 +1,15 @@
 import { isOneOf, isRecord } from '../../common/records.ts';
 
-/** A page as the agent reads it. */
+/** Outline of a page for the agent. */
 export interface FormattedSnapshot {
   readonly text: string;
-  /** All of the page's listed elements, in the text or not: from "e1", "e2" … to the browser's ids. */
+  /** Maps the refs of all listed elements to node IDs, also of those that are not in the text. */
   readonly refs: ReadonlyMap<string, number>;
-  /** Whether the element was met that the text is limited to. */
+  /** False if the text is limited to an element that is not on the page. */
   readonly found: boolean;
 }
 
-/** These say nothing of an element that has no name. */
+/** Roles without a meaning of their own. Elements with them are listed only if they have a name. */
 const TRANSPARENT_ROLES: readonly string[] = [
   'generic',
   'none',
@@ -29,52 +29,59 @@ const SHOWN_PROPERTIES = [
   'readonly',
 ] as const;
 
-/** Else a page of thousands of nested elements would fill the memory with blanks. */
-const DEEPEST_INDENT = 200;
+/** Without a limit, the indentation of thousands of nested elements would fill the memory. */
+const MAX_INDENT = 200;
 
-interface Step {
+interface OutlineStep {
   readonly node: Readonly<Record<string, unknown>>;
   readonly depth: number;
-  /** Of the nearest element above that is listed. */
+  /** Name of the nearest listed ancestor. */
   readonly parentName: string;
   readonly inScope: boolean;
 }
 
 export interface OutlineOptions {
-  /** The id of an element. Only that one's part is written, but the refs stay the same. */
+  /** Node ID of the element to which the text is limited. The refs stay the same. */
   readonly scope?: number | undefined;
-  /** Says on the line of each frame why there is nothing below it. */
+  /** Added to the line of each frame, whose content is not listed. */
   readonly frameNote: string;
-  /** The ids of fields whose text the agent must not read. */
+  /** Node IDs of fields whose text the agent must not read. */
   readonly secrets?: ReadonlySet<number>;
 }
 
-const HIDDEN_TEXT = '••••••';
+const MASKED_VALUE = '••••••';
 
-/** Returns an outline of the browser's accessibility tree: one line for each element, indented by its depth. */
+/**
+ * Formats the browser's accessibility tree as an outline with one line per element, indented by
+ * depth.
+ */
 export function formatAgentSnapshot(
   nodes: readonly unknown[],
   { scope, frameNote, secrets }: OutlineOptions,
 ): FormattedSnapshot {
-  const byId = new Map<unknown, Step['node']>();
+  const byId = new Map<unknown, OutlineStep['node']>();
   for (const node of nodes) {
     if (isRecord(node) && typeof node.nodeId === 'string') byId.set(node.nodeId, node);
   }
-  const visited = new Set<Step['node']>();
+  const visited = new Set<OutlineStep['node']>();
   const refs = new Map<string, number>();
   const lines: string[] = [];
   let found = scope === undefined;
   let scopeDepth = 0;
 
-  // A page can be deeper than calls can nest.
+  // Recursion would overflow the stack on a deeply nested page.
   const [root] = byId.values();
-  const steps: Step[] = root ? [{ node: root, depth: 0, parentName: '', inScope: found }] : [];
+  const steps: OutlineStep[] = root
+    ? [{ node: root, depth: 0, parentName: '', inScope: found }]
+    : [];
   for (let step = steps.pop(); step; step = steps.pop()) {
-    const { node: read } = step;
-    const isSecret = secrets?.has(Number(read.backendDOMNodeId)) === true;
-    const node = isSecret ? { ...read, value: { value: HIDDEN_TEXT }, childIds: [] } : read;
-    if (visited.has(read)) continue;
-    visited.add(read);
+    const { node: original } = step;
+    const isSecret = secrets?.has(Number(original.backendDOMNodeId)) === true;
+    const node = isSecret
+      ? { ...original, value: { value: MASKED_VALUE }, childIds: [] }
+      : original;
+    if (visited.has(original)) continue;
+    visited.add(original);
     let { depth, parentName, inScope } = step;
     const role = roleOf(node);
     const name = isNeverListed(node, role) ? undefined : textOf(node.name);
@@ -90,7 +97,7 @@ export function formatAgentSnapshot(
       if (inScope) {
         const line = role === 'StaticText' ? textLine(name) : elementLine(node, role, name, ref);
         const note = role === 'Iframe' ? ` (${frameNote})` : '';
-        lines.push('  '.repeat(Math.min(depth - scopeDepth, DEEPEST_INDENT)) + line + note);
+        lines.push('  '.repeat(Math.min(depth - scopeDepth, MAX_INDENT)) + line + note);
       }
       depth += 1;
       parentName = name;
@@ -108,21 +115,24 @@ export function formatAgentSnapshot(
   return { text: lines.join('\n'), refs, found };
 }
 
-/** What a person writes in is a text box, also where the page has made it of a mere container. */
-function roleOf({ role, properties }: Step['node']): string {
-  const word = wordOf(role);
+/** Returns the role. An editable container is a text box. */
+function roleOf({ role, properties }: OutlineStep['node']): string {
+  const word = primitiveTextOf(role);
   if (!TRANSPARENT_ROLES.includes(word)) return word;
-  // The parts inside can be edited, too, but take no focus.
+  // Elements inside an editor are editable, too, but not focusable.
   return propertyOf(properties, 'editable') && propertyOf(properties, 'focusable') === true
     ? 'textbox'
     : word;
 }
 
-function isNeverListed({ ignored }: Step['node'], role: string): boolean {
+function isNeverListed({ ignored }: OutlineStep['node'], role: string): boolean {
   return ignored === true || role === 'RootWebArea' || role === 'InlineTextBox';
 }
 
-/** Text that only repeats the name of its element is left out too, as in a button. */
+/**
+ * Skips elements without content, and texts that only repeat the name of their parent, as in a
+ * button.
+ */
 function isSkipped(role: string, name: string, parentName: string): boolean {
   if (role === 'StaticText') return name === '' || name === parentName;
   return name === '' && TRANSPARENT_ROLES.includes(role);
@@ -133,7 +143,7 @@ function textLine(text: string): string {
 }
 
 function elementLine(
-  node: Step['node'],
+  node: OutlineStep['node'],
   role: string,
   name: string,
   ref: string | undefined,
@@ -148,7 +158,7 @@ function elementLine(
   return parts.join(' ') + (value && value !== name ? `: ${JSON.stringify(value)}` : '');
 }
 
-/** Such as "[level=2]", "[checked]" or "[checked=mixed]". */
+/** Returns states such as "[level=2]", "[checked]" or "[checked=mixed]". */
 function statesOf(properties: unknown): readonly string[] {
   const shown = Array.isArray(properties)
     ? properties.filter(
@@ -158,10 +168,10 @@ function statesOf(properties: unknown): readonly string[] {
   if (shown.length === 0) return [];
   return SHOWN_PROPERTIES.flatMap((name) => {
     const value = propertyOf(shown, name);
-    // What can be in between, such as a checkbox, has its state as a word.
+    // States with a third value, such as "mixed" for a checkbox, are texts instead of booleans.
     if (value === true || value === 'true') return [`[${name}]`];
-    const isTold = value === 'mixed' || (name === 'level' && typeof value === 'number');
-    return isTold ? [`[${name}=${value}]`] : [];
+    const isShown = value === 'mixed' || (name === 'level' && typeof value === 'number');
+    return isShown ? [`[${name}=${value}]`] : [];
   });
 }
 
@@ -176,13 +186,13 @@ function axValue(wrapped: unknown): unknown {
   return isRecord(wrapped) ? wrapped.value : undefined;
 }
 
-function wordOf(wrapped: unknown): string {
+function primitiveTextOf(wrapped: unknown): string {
   const value = axValue(wrapped);
   if (typeof value === 'string') return value;
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
 }
 
-/** With single blanks. */
+/** Returns the text with single spaces. */
 function textOf(wrapped: unknown): string {
-  return wordOf(wrapped).replace(/\s+/g, ' ').trim();
+  return primitiveTextOf(wrapped).replace(/\s+/g, ' ').trim();
 }

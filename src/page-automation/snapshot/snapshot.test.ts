@@ -59,9 +59,10 @@ test('lists editors, also empty ones', async () => {
   );
 });
 
-test('a password is not read while the page shows it', async () => {
+test('hides a password while the page shows it', async () => {
   const page = await pages.open(`<input aria-label=Name value=Ann>
-    <input id=secret aria-label=Password type=password value=hunter2>`);
+    <input id=secret aria-label=Password type=password value=hunter2>
+    <input aria-label=City role=combobox autocomplete=new-password value=Bern>`);
   await page.run(snapshot);
   await page.evaluate('secret.type = "text"');
   assert.equal(
@@ -70,11 +71,13 @@ test('a password is not read while the page shows it', async () => {
       '- textbox "Name" [ref=e1]: "Ann"',
       '  - text: "Ann"',
       '- textbox "Password" [ref=e2]: "••••••"',
+      '- combobox "City" [ref=e3]: "Bern"',
+      '  - text: "Bern"',
     ].join('\n'),
   );
 });
 
-test('the agent learns why nothing is listed in a frame', async () => {
+test('marks frames, whose content is not listed', async () => {
   const page = await pages.open('<iframe title=Advertisement srcdoc="Buy"></iframe>');
   assert.match(
     (await page.run(snapshot)).snapshot,

@@ -67,7 +67,9 @@ async function snapshot(context: ActionContext, args: ActionArguments): Promise<
   };
 }
 
-/** Reads the page's outline. The browser shows the content of frames and of PDF files elsewhere. */
+/**
+ * Returns the page's outline. The content of frames and PDF files is not in the accessibility tree.
+ */
 export async function readOutline(
   context: ActionContext,
   scope?: number,
@@ -75,7 +77,7 @@ export async function readOutline(
   const { clicksByCoordinates } = context.host;
   const pdf = await pdfNote(context);
   if (pdf !== undefined) return { text: `- text: "${pdf}"`, refs: new Map(), found: true };
-  // Before the page is read: a field that was found once stays secret when the page shows its text.
+  // Runs first, to remember password fields before a page shows their text.
   const secrets = await findPasswords(context);
   await sendCommand(context, 'Accessibility.enable');
   const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
@@ -84,7 +86,7 @@ export async function readOutline(
   return formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], { scope, frameNote, secrets });
 }
 
-/** Returns the ids of password fields that hold a text. */
+/** Returns the node IDs of password fields that contain a text. */
 async function findPasswords(context: ActionContext): Promise<ReadonlySet<number>> {
   const count = Number(await evaluate(context, FIND_PASSWORDS, []));
   const secrets = new Set<number>();
@@ -96,7 +98,7 @@ async function findPasswords(context: ActionContext): Promise<ReadonlySet<number
   return secrets;
 }
 
-/** Returns what to tell the agent in place of the page's text if the page is a PDF file. */
+/** Returns a note that replaces the page's text if the page is a PDF file. */
 export async function pdfNote(context: ActionContext): Promise<string | undefined> {
   const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
   if (Object(Object(frameTree).frame).mimeType !== 'application/pdf') return undefined;

@@ -1,13 +1,16 @@
 declare global {
-  /** Every password field that was seen so far. The page's own scripts don't see this variable. */
+  /** All password fields found so far. Scripts of the page cannot access this variable. */
   var passwordFields: WeakSet<Element> | undefined;
 }
 
-/** Whether an element takes a secret, and whether what is about to be done to it would send a form. */
+/**
+ * Describes an element: its texts, whether it is for secrets, and whether an action on it would
+ * submit a form.
+ */
 export function inspectElement(this: Element, mode: string | undefined, controls: string) {
-  /** By what it has, not by its class: each frame has classes of its own. */
-  const partsOf = (element: Element): Partial<HTMLInputElement> => element;
-  const typeOf = (element: Element) => String(partsOf(element).type ?? '').toLowerCase();
+  /** Gives access to properties without `instanceof`, which fails for elements of other frames. */
+  const propertiesOf = (element: Element): Partial<HTMLInputElement> => element;
+  const typeOf = (element: Element) => String(propertiesOf(element).type ?? '').toLowerCase();
   const isInputOf = (types: string) => element.matches('input') && types.split(' ').includes(type);
 
   const element = this;
@@ -33,12 +36,12 @@ export function inspectElement(this: Element, mode: string | undefined, controls
   function takesSecret(): boolean {
     if (isInputOf('password') || globalThis.passwordFields?.has(element)) return true;
     const autocomplete =
-      partsOf(element).autocomplete || element.getAttribute('autocomplete') || '';
-    // Where one chooses from a list it only keeps the browser's suggestions away.
+      propertiesOf(element).autocomplete || element.getAttribute('autocomplete') || '';
+    // Lists of options often have "new-password", only to turn off the browser's suggestions.
     const isList = element.matches('[role=combobox], [readonly]');
-    const told = isList ? autocomplete.replace(/new-password/i, '') : autocomplete;
-    if (/password|one-time-code/i.test(told)) return true;
-    const words = ['name', 'id', 'aria-label', 'placeholder']
+    const purpose = isList ? autocomplete.replace(/new-password/i, '') : autocomplete;
+    if (/password|one-time-code/i.test(purpose)) return true;
+    const labels = ['name', 'id', 'aria-label', 'placeholder']
       .map((name) => element.getAttribute(name) ?? '')
       .join(' ');
     return [
@@ -46,57 +49,57 @@ export function inspectElement(this: Element, mode: string | undefined, controls
       /one[-_ ]?time[-_ ]?(code|pass)/i,
       /(verify|verification|sms|auth|authentication|security)[-_ ]?code/i,
       /captcha|验证码|校验码|动态码|动态密码|短信码/i,
-    ].some((code) => code.test(words));
+    ].some((code) => code.test(labels));
   }
 
-  const isSubmitter = (one: Element) =>
-    one.matches('button, input') && ['submit', 'image'].includes(typeOf(one));
+  const isSubmitter = (candidate: Element) =>
+    candidate.matches('button, input') && ['submit', 'image'].includes(typeOf(candidate));
 
   function labelOf(control: Element | null | undefined): string {
     if (!control) return '';
     const { ariaLabel, textContent } = control;
-    const text = control.matches('input') ? partsOf(control).value : textContent;
+    const text = control.matches('input') ? propertiesOf(control).value : textContent;
     return (ariaLabel || text || '').slice(0, 2000);
   }
 
   const BUTTONS = 'button, input:is([type=submit i], [type=image i], [type=button i])';
-  // A click on a label is one on the button that it names.
-  const { control: named }: Partial<HTMLLabelElement> = element.closest('label') ?? {};
-  const labelled = named?.matches(BUTTONS) ? named : undefined;
-  const button = element.closest(BUTTONS) ?? labelled;
+  // A click on a label also clicks its button.
+  const { control: labelledControl }: Partial<HTMLLabelElement> = element.closest('label') ?? {};
+  const labelledButton = labelledControl?.matches(BUTTONS) ? labelledControl : undefined;
+  const button = element.closest(BUTTONS) ?? labelledButton;
 
   function submission(): { readonly submits: boolean; readonly submitter: string } {
     const nothing = { submits: false, submitter: '' };
     if (mode === undefined) return nothing;
-    // What another site's frame does with a click or a key cannot be seen from here.
+    // The content of another site's frame is unknown, so any input could submit a form there.
     const { contentDocument }: Partial<HTMLIFrameElement> = element;
     if (element.matches('iframe, frame') && !contentDocument) return { ...nothing, submits: true };
-    if (button && isSubmitter(button) && partsOf(button).form) {
+    if (button && isSubmitter(button) && propertiesOf(button).form) {
       return { submits: true, submitter: labelOf(button) };
     }
     if (mode === 'click' || mode === 'space') return nothing;
-    const form = partsOf(element).form ?? element.closest('form');
-    // Enter sends a form from ticks, sliders and open lists too.
-    const sends =
+    const form = propertiesOf(element).form ?? element.closest('form');
+    // Enter also submits a form from checkboxes, sliders and lists with several rows.
+    const submitsOnEnter =
       mode === 'ctrl-enter' ||
       element.matches('select[multiple]') ||
       (element.matches('input') && !isButton && !isInputOf('file color'));
-    if (!form || !sends) return nothing;
-    // It may lie outside of the form, and still be the form's own.
+    if (!form || !submitsOnEnter) return nothing;
+    // A button outside the form can belong to it through its `form` attribute.
     const first = [...root.querySelectorAll('button, input')].find(
-      (one) => isSubmitter(one) && partsOf(one).form === form,
+      (candidate) => isSubmitter(candidate) && propertiesOf(candidate).form === form,
     );
     return { submits: true, submitter: labelOf(first) };
   }
 
-  // Not a list of choices, and not what somebody has written.
-  const isRead =
+  // Excludes the options of a list and text that the user has typed.
+  const hasReadableText =
     !element.matches('body, input, select, textarea') &&
     !(element as HTMLElement).isContentEditable;
   const { src }: Partial<HTMLIFrameElement> = element.matches('iframe, frame') ? element : {};
-  const ownText = isRead ? element.textContent : '';
-  const text = isButton ? partsOf(element).value : src ? URL.parse(src)?.host : ownText;
-  const control = labelled ?? element.parentElement?.closest(controls);
+  const ownText = hasReadableText ? element.textContent : '';
+  const text = isButton ? propertiesOf(element).value : src ? URL.parse(src)?.host : ownText;
+  const control = labelledButton ?? element.parentElement?.closest(controls);
   return {
     password: takesSecret(),
     field,

@@ -3,7 +3,9 @@ declare global {
   var filledPasswords: readonly Element[] | undefined;
 }
 
-/** Finds the password fields that hold a text, also while the page shows it, and returns their number. */
+/**
+ * Finds password fields that contain a text, also while the page shows it. Returns their number.
+ */
 export function findPasswords(): number {
   const passwordFields = globalThis.passwordFields ?? new WeakSet();
   globalThis.passwordFields = passwordFields;
@@ -16,10 +18,11 @@ export function findPasswords(): number {
   };
   const fields = fieldsIn(document);
   for (const field of fields) if (field.type === 'password') passwordFields.add(field);
-  globalThis.filledPasswords = fields.filter(
-    (field) =>
-      field.value !== '' &&
-      (passwordFields.has(field) || /password|one-time-code/i.test(field.autocomplete)),
-  );
+  globalThis.filledPasswords = fields.filter((field) => {
+    // Lists of options often have "new-password", only to turn off the browser's suggestions.
+    const isList = field.matches('[role=combobox], [readonly]');
+    const secret = isList ? /current-password|one-time-code/i : /password|one-time-code/i;
+    return field.value !== '' && (passwordFields.has(field) || secret.test(field.autocomplete));
+  });
   return globalThis.filledPasswords.length;
 }
