@@ -566,11 +566,17 @@ test('uploads only files of the workspace', async (t) => {
   await upload('attach', 'a.txt');
   assert.equal(await page.evaluate('hidden.files.length'), 1);
 
+  const confirmed: string[] = [];
+  Object.assign(page.host, {
+    assertConfirmed: async (_tab: unknown, action: string) => void confirmed.push(action),
+  });
   await page.evaluate('many.value = ""');
   await upload('elsewhere', 'a.txt', '..b');
   assert.equal(await page.evaluate('many.files.length'), 2);
   await upload('created', '..b');
   assert.equal(await page.evaluate('document.title'), '..b');
+  await upload('many', 'a.txt');
+  assert.deepEqual(confirmed, ['click', 'click', 'file_upload']);
 
   const refused = {
     'takes one file': ['label', 'a.txt', '..b'],
