@@ -33,7 +33,7 @@ export interface MyFilesUsage {
   readonly maxFileBytes: number;
 }
 
-/** All files and folders of a space as a flat list. */
+/** All files and folders of a file space as a flat list. */
 export interface MyFilesListing {
   readonly nodes: readonly MyFileNode[];
   readonly usage: MyFilesUsage;

@@ -77,7 +77,7 @@ async function channelFolder(workspace: string): Promise<string | undefined> {
   return folder !== undefined && dirname(folder) === workspace ? folder : undefined;
 }
 
-/** Returns the directory's real path, with links resolved. */
+/** Returns the folder's real path, with links resolved. */
 async function directoryAt(path: string): Promise<string | undefined> {
   try {
     const folder = await realpath(path);

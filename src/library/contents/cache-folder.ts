@@ -8,7 +8,7 @@ import type { FileVersion } from '../contracts.ts';
 /** Extension of incomplete downloads. */
 export const PART_EXTENSION = '.part';
 
-/** Size limit for all copies of a space. */
+/** Size limit for all copies of one file space. */
 const MY_FILES_CACHE_LIMIT_BYTES = 1024 ** 3;
 
 /** Returns the file name of a copy, which differs for each version of a file. */

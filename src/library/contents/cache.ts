@@ -67,7 +67,7 @@ function withCheckedRedirects(fetch: NetworkFetch, appOrigin: string): NetworkFe
   };
 }
 
-/** Downloads files of a space, and caches those that were used last. */
+/** Downloads files of a file space, and caches those that were used last. */
 export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const { client, appOrigin, directory, space } = options;
   const fetch = withCheckedRedirects(options.fetch, appOrigin);

@@ -26,7 +26,7 @@ export interface MyFilesFetchOptions {
 /** Timeout for the listing that shows whether there is a newer version of a file to save. */
 const NEWER_VERSION_MS = 1000;
 
-/** Reads and saves files of a space, through the cache. */
+/** Reads and saves files of a file space, through the cache. */
 export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
   const { service, cache, pickSaveLocation, space } = options;
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);

@@ -8,7 +8,7 @@ import { parseReadLimit } from '../limits.ts';
 const READ_MODES = ['whole', 'head'] as const;
 type ReadMode = (typeof READ_MODES)[number];
 
-/** Handles page requests for reading and saving files of a space. */
+/** Handles page requests for reading and saving files of a file space. */
 export function registerMyFilesFetchIpcHandlers(
   requests: PageRequestRegistry,
   { requests: channels }: FileSpaceChannels,

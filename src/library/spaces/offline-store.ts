@@ -35,7 +35,7 @@ const VERSION = 1;
 
 export function createMyFilesOfflineStore(options: {
   readonly directory: string;
-  /** Name of the space in the log. */
+  /** Name of the file space in the log. */
   readonly label: 'my-files' | 'team-space';
   readonly log: Log;
 }): MyFilesOfflineStore {

@@ -2,7 +2,9 @@ import { sha256Of } from '../../common/sha256.ts';
 import type { MyFilesClient } from '../contracts.ts';
 import type { MyFilesOwner } from '../records.ts';
 
-/** Returns the name of the folder for copies of an owner's files. It differs for each space. */
+/**
+ * Returns the name of the folder for copies of an owner's files. It differs for each file space.
+ */
 export function ownerFolder(
   owner: MyFilesOwner,
   space: 'my-files' | 'team-space' = 'my-files',

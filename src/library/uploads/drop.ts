@@ -25,7 +25,7 @@ export const MAX_DROP_DEPTH = 32;
 const IGNORED = ['.DS_Store', 'Thumbs.db', 'desktop.ini', 'node_modules'];
 
 /**
- * Failures after which the folder may exist in the space, although its creation was not confirmed.
+ * Failures after which the server may have created the folder, although it did not confirm that.
  */
 const MAY_HAVE_CREATED: readonly UploadFailure[] = ['offline', 'failed', 'read-failed'];
 
@@ -110,8 +110,8 @@ function createFolderUpload(options: DropOptions) {
 }
 
 /**
- * Creates a folder in the space. If the response to an earlier attempt was lost, the name is taken by
- * the folder from that attempt, which is used as long as it is empty.
+ * Creates a folder in the file space. If the response to an earlier attempt was lost, the name is
+ * taken by the folder from that attempt, which is used as long as it is empty.
  */
 async function createFolder(
   service: DropOptions['service'],

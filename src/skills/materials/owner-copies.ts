@@ -28,7 +28,7 @@ export interface OwnerCopies {
   withdraw(key: string): Promise<void>;
   /** Deletes copies of files that are no longer in the listing. Stops if the user signs out. */
   withdrawDeleted(nodes: readonly MyFileNode[], isOwner: () => boolean): Promise<void>;
-  /** Call when the owner may no longer read the space. Deletes all copies. */
+  /** Call when the owner may no longer read the file space. Deletes all copies. */
   withdrawAll(): Promise<void>;
   /** Marks these files and folders, and deletes their copies. */
   revoke(ids: readonly string[]): Promise<void>;
@@ -68,7 +68,10 @@ export function createOwnerCopies(
     manifest: join(directory, `${key}.json`),
   });
 
-  /** Throws if a symbolic link leads out of the space, where nothing may be deleted. */
+  /**
+   * Throws if a symbolic link leads out of the file space's folder, because nothing may be deleted
+   * there.
+   */
   async function checkDirectory(): Promise<void> {
     const [space, target] = await Promise.all([realpath(spaceDirectory), realpath(directory)]);
     if (space === target || !isWithin(space, target)) {

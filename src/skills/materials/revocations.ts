@@ -12,7 +12,7 @@ import { isSha256, sha256Of } from '../../common/sha256.ts';
  */
 export type Revocations = ReadonlySet<string>;
 
-/** Marks that the owner may no longer read any file of the space. */
+/** Marks that the owner may no longer read any file of the file space. */
 export const ACCESS_DENIED = materialRevocationKey('access-denied');
 
 /** Returns the marker for the id of a cloud file, or for a text from `copyMarker`. */

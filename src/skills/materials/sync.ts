@@ -54,7 +54,7 @@ export function createMaterialSync({
   /** All materials from My Files that were requested since the app started. */
   const personal = new Map<string, MaterialSyncItem>();
 
-  /** Returns undefined if the space has no owner now. */
+  /** Returns undefined if the file space has no owner now. */
   function open(source: MaterialSpaceName): MaterialSyncContext | undefined {
     const { owner, ensure, directory } = spaces[source];
     const current = owner();

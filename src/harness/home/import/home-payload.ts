@@ -8,7 +8,7 @@ import { type CopyPlan, copyTree, type TreeCopy } from '../copy-tree.ts';
 import { profileCordisPatchPath, profilePackagesPath, webProfilePath } from '../paths.ts';
 import { type ProviderFile, providerFiles } from '../providers/provider-files.ts';
 import { pruneProviderText } from '../providers/provider-text.ts';
-import { type FollowOptions, planFollowingLinks } from './follow-plan.ts';
+import { type FollowOptions, planFollowingLinks } from './plan-following-links.ts';
 import { communityPlugins } from './web-home.ts';
 
 /** One file or folder of a home, with all its contents. */
