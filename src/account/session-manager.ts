@@ -33,7 +33,7 @@ export interface SessionManagerOptions {
   readonly wait?: Wait;
 }
 
-/** Tokens that expire this soon are renewed before they are sent. */
+/** Remaining lifetime at which an access token is renewed before it is sent. */
 const REFRESH_SKEW_MS = 60_000;
 const RENEWAL_TIMEOUT_MS = 20_000;
 const LOGIN_TIMEOUT_MS = 15 * 60_000;

@@ -43,7 +43,7 @@ export interface SignInGateOptions {
   readonly offerWebImport: () => Promise<unknown>;
   /** Called after sign-in, before the user sees the app. */
   readonly onAdmitted: () => void;
-  /** Also ends a harness that was started behind the sign-in page. */
+  /** Quits the app, and ends a harness that was started behind the sign-in page. */
   readonly quit: () => void;
   /** Ends the app and starts it again. */
   readonly restartApp: () => void;

@@ -44,7 +44,7 @@ interface Queue {
 
 const AUDIT_PATH = ['desk', 'im-audit'];
 const AUDIT_BATCH_MAX = 100;
-/** With this many waiting events, the next upload starts at once. */
+/** Number of waiting events at which the next upload starts at once. */
 const AUDIT_FLUSH_AT = 50;
 const AUDIT_FLUSH_INTERVAL_MS = 30_000;
 const AUDIT_BACKOFF_MAX_MS = 15 * 60_000;

@@ -7,8 +7,8 @@ import { redactUrlTokens } from './launch-line.ts';
 const TAIL_LENGTH = 200;
 const MAX_LINE_LENGTH = 64 * 1024;
 /**
- * If a long line is cut inside a secret, the rest of the secret cannot be recognized. So this many
- * characters before the cut are removed, too.
+ * Number of characters that are removed before the cut in a long line. They may be the start of a
+ * secret, which could no longer be recognized.
  */
 const MAX_SECRET_LENGTH = 1024;
 

@@ -17,7 +17,7 @@ export interface PluginStartupFailure {
 /** The state of the harness at one moment. */
 export interface HarnessSnapshot {
   readonly phase: HarnessPhase;
-  /** In English, for the log and for the details on the failure page. */
+  /** English text for the log and for the details on the failure page. */
   readonly message: string;
   readonly launchDirectory: string | undefined;
   /** Still set after a crash. Use it only in the phase "ready". */

@@ -20,8 +20,8 @@ export interface HarnessSpawnOptions {
 }
 
 /**
- * On macOS, the app's own executable runs the harness. With this variable, it runs a script instead
- * of the app.
+ * Environment variable that makes the app's own executable run a script instead of the app. On
+ * macOS, this executable runs the harness.
  */
 export const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 

@@ -26,7 +26,7 @@ export const backupTexts = {
     zh: '无法读取 {unreadable}，备份没有完成。请检查它的权限，或将它移到别处，然后点击重试。',
     en: 'The backup did not finish because {unreadable} can’t be read. Check its permissions or move it to another folder, then retry.',
   },
-  /** For problems that were found before the copy began. */
+  /** Texts for problems that were found before the copy began. */
   blocked: {
     zh: '应用数据目录有问题，解决后才能启动：{detail}。解决后请点击重试。',
     en: 'A problem in the data folder keeps the app from starting: {detail}. Fix it, then retry.',

@@ -4,7 +4,9 @@ import { updateRequests } from './channels.ts';
 import type { FullInstaller } from './full-installer.ts';
 import type { UpdateManager } from './manager.ts';
 
-/** Also accepts leading zeros, which is harmless because no downloaded version matches them. */
+/**
+ * Pattern for versions from pages. Accepts leading zeros, too: no downloaded version matches those.
+ */
 const UPDATE_VERSION_PATTERN = /^\d{1,9}\.\d{1,9}\.\d{1,9}(?:-[\dA-Za-z.-]{1,64})?$/;
 
 /** Registers the handlers of the pages' update requests. */

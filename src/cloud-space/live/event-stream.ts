@@ -28,7 +28,10 @@ export interface EventStreamOptions {
   readonly log: Log;
 }
 
-/** Without any data for this long, not even a comment from the server, the connection is dead. */
+/**
+ * Timeout for a stream without any data, not even a comment from the server: its connection is
+ * dead.
+ */
 const IDLE_TIMEOUT_MS = 30_000;
 /** The server may lose a subscription without closing the stream, so quiet streams are reopened. */
 const NO_NOTICE_TIMEOUT_MS = 600_000;

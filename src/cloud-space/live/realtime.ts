@@ -53,7 +53,10 @@ interface Connection {
 
 const FIRST_RETRY_DELAY_MS = 2000;
 const MAX_RETRY_DELAY_MS = 60_000;
-/** After a stream has been open for this long, the retry delay starts again from its minimum. */
+/**
+ * Time after which an open stream counts as stable. The next retry delay then starts from its
+ * minimum.
+ */
 const STABLE_CONNECTION_MS = 60_000;
 const ATTENTION_RECHECK_MS = 180_000;
 

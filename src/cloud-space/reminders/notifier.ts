@@ -37,7 +37,7 @@ export interface ReminderNotifierOptions {
 
 /** Limit for notifications at a time, because more would hide those of other apps. */
 const MAX_NOTIFICATIONS = 5;
-/** A message gets no notification if it was sent longer than this before the start. */
+/** Maximum age of a message at the start of the app. Older ones get no notification. */
 const BACKLOG_MS = 10 * 60_000;
 const MAX_SEEN_IDS = 2000;
 

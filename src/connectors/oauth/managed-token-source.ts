@@ -36,7 +36,9 @@ export interface ManagedTokenSourceOptions {
   readonly log: Log;
 }
 
-/** Tokens are replaced this long before they expire, so that they don't expire during a request. */
+/**
+ * Time before the expiry at which a token is replaced, so that it does not expire during a request.
+ */
 const EXPIRY_MARGIN_MS = 60_000;
 
 export function createManagedTokenSource(options: ManagedTokenSourceOptions): ManagedTokenSource {

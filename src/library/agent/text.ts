@@ -75,7 +75,9 @@ export function applyEdits(
  * because `indexOf` can block the app for a minute if both texts are long and repetitive.
  */
 function firstTwoMatches(text: string, search: string): readonly number[] {
-  /** For each number of matched characters, how many of them can begin a later match. */
+  /**
+   * Failure table: for each number of matched characters, how many of them can begin a later match.
+   */
   const fallbacks = new Uint32Array(search.length + 1);
   const matches: number[] = [];
   let matched = 0;

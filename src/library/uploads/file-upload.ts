@@ -52,7 +52,7 @@ export interface FileUploadRun {
 export type FileUploadProgress = Pick<UploadEntryView, 'status'> &
   Partial<Pick<UploadEntryView, 'name' | 'byteSize' | 'sentBytes'>>;
 
-/** An upload address is only used again if it remains valid for longer than this. */
+/** Remaining lifetime that an upload address needs to be used again. */
 const URL_MARGIN_MS = 30_000;
 
 /** Failures after which the server has no pending record, or would refuse to delete it. */

@@ -11,7 +11,7 @@ type LostCreate =
   | { readonly kind: 'none' }
   | { readonly kind: 'failed'; readonly reason: AssistantReadFailure };
 
-/** The clocks of this computer and the server may differ by this much. */
+/** Maximum difference between the clocks of this computer and the server. */
 const CLOCK_SKEW_MS = 5 * 60_000;
 
 /** Looks for an assistant that an earlier upload has created without getting the response. */

@@ -24,7 +24,7 @@ export function findFreeName(name: string, isTaken: (name: string) => boolean): 
  * that would be the same there get a number. The result is the same for every upload.
  */
 export function createTargetNames(): (names: readonly string[]) => readonly string[] {
-  /** For each local folder: the names of its entries in Team Space, by their local names. */
+  /** Names of entries in Team Space by their local names, for each local folder. */
   const namesIn = onePerKey(() => new Map<string, string>());
 
   return (names) =>
