@@ -3,7 +3,7 @@ import { inChunks } from '../common/faults.ts';
 import { type StandIn, type StandInResponse, startStandIn } from '../common/stand-in.ts';
 
 /**
- * The download site's stand-in. `node peers/download-site/main.ts` starts it alone, on port 3200.
+ * The download site's stand-in. `node peers/download-site/main.ts` starts it alone, on port 3600.
  */
 export const DOWNLOAD_SITE_NAME = 'orvane-download-site';
 
@@ -97,6 +97,6 @@ function contentOf(file: string): string {
 }
 
 if (import.meta.main) {
-  const { origin } = await startDownloadSite({ port: 3200 });
+  const { origin } = await startDownloadSite({ port: 3600 });
   console.log(`Download site on ${origin}`);
 }
