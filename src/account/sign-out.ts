@@ -1,5 +1,5 @@
 import { describeError } from '../common/errors.ts';
-import { type Language, textsIn } from '../common/language.ts';
+import { fillIn, type Language, textsIn } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import { settleAll } from '../common/wait.ts';
 import type { MessageOptions } from '../platform/platform.ts';
@@ -195,7 +195,7 @@ function eraseLocalDataConfirmation(language: Language, harnessHome: string): Me
   return {
     title: texts.title,
     message: texts.message,
-    detail: paragraphs.join('\n\n').replace('{home}', () => harnessHome),
+    detail: fillIn(paragraphs.join('\n\n'), { home: harnessHome }),
     buttons: [texts.cancel, texts.confirm],
     defaultIndex: CANCEL,
     cancelIndex: CANCEL,
@@ -207,7 +207,7 @@ function eraseFailedMessage(language: Language, harnessHome: string): MessageOpt
   return {
     title,
     message,
-    detail: detail.replace('{home}', () => harnessHome),
+    detail: fillIn(detail, { home: harnessHome }),
     buttons: [close],
     defaultIndex: 0,
     cancelIndex: 0,

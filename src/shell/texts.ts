@@ -1,4 +1,4 @@
-import type { Bilingual, Language } from '../common/language.ts';
+import { type Bilingual, fillIn, type Language } from '../common/language.ts';
 import { backupTexts } from '../harness/texts.ts';
 import type { DesktopMenuCommand } from './channels.ts';
 import type { StartupFailureKind } from './startup-failure/view.ts';
@@ -75,9 +75,7 @@ export function aboutText(
   locale: Language,
 ) {
   const textOf = (key: keyof typeof aboutTexts, version = '') =>
-    aboutTexts[key][locale]
-      .replace('{product}', () => productName)
-      .replace('{version}', () => version);
+    fillIn(aboutTexts[key][locale], { product: productName, version });
   return {
     title: textOf('title'),
     desktopLine: textOf('desktop', desktopVersion),

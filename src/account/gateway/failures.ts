@@ -1,5 +1,5 @@
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http';
-import type { Language } from '../../common/language.ts';
+import { fillIn, type Language } from '../../common/language.ts';
 import { sendResponse } from '../../common/loopback-server.ts';
 import { isOneOf, isRecord, parseJsonObject } from '../../common/records.ts';
 import { BROKER_COPY, GATEWAY_COPY } from './texts.ts';
@@ -71,7 +71,7 @@ export function gatewayFailureSentence(
   locale: Language,
 ): string | undefined {
   const meaning = meaningOf(status, code);
-  return meaning && GATEWAY_COPY[meaning][locale].replace('{code}', code ?? `HTTP ${status}`);
+  return meaning && fillIn(GATEWAY_COPY[meaning][locale], { code: code ?? `HTTP ${status}` });
 }
 
 function meaningOf(

@@ -1,4 +1,4 @@
-import type { Language } from '../../common/language.ts';
+import { fillIn, type Language } from '../../common/language.ts';
 import { type CallbackPageOutcome, callbackTexts } from './texts.ts';
 
 const ICONS: Readonly<Record<CallbackPageOutcome, string>> = {
@@ -24,7 +24,7 @@ export function renderCallbackPage(
   <main data-outcome="${outcome}">
     <div aria-hidden="true">${ICONS[outcome]}</div>
     <h1>${title[locale]}</h1>
-    <p>${hint[locale].replaceAll('{product}', () => productName)}</p>
+    <p>${fillIn(hint[locale], { product: productName })}</p>
   </main>
   <small>${productName}</small>
 </html>

@@ -1,4 +1,4 @@
-import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language, textsIn } from '../../common/language.ts';
 
 /** Key of a text, with the values for its placeholders. */
 export interface TextWithValues<Key extends string> {
@@ -25,9 +25,5 @@ export function formatText<Key extends string>(
   { key, params }: TextWithValues<Key>,
   language: Language,
 ): string {
-  let text = copy[language][key];
-  for (const [name, value] of Object.entries(params)) {
-    text = text.replaceAll(`{${name}}`, () => value);
-  }
-  return text;
+  return fillIn(copy[language][key], params);
 }

@@ -1,4 +1,4 @@
-import type { Bilingual, Language } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
 import type { DesktopMenuCommand } from '../../shell/channels.ts';
 import { menuCommandTexts } from '../../shell/texts.ts';
 
@@ -48,7 +48,7 @@ export function menuEntries(locale: Language, productName: string): readonly Men
     names.map((command) => ({
       kind: 'command',
       command,
-      label: menuCommandTexts[command][locale].replace('{product}', () => productName),
+      label: fillIn(menuCommandTexts[command][locale], { product: productName }),
       hint: HINTS[command],
     }));
   return [

@@ -1,4 +1,4 @@
-import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language, textsIn } from '../../common/language.ts';
 import type { ActionOutcome } from '../channels.ts';
 import type { DiagnosticsProblem } from './archive-file.ts';
 import type { DiagnosticsExportResult } from './exporter.ts';
@@ -35,8 +35,8 @@ const problemTexts: Readonly<Record<DiagnosticsProblem, Bilingual>> = {
     en: 'That folder no longer exists. Choose where to save again.',
   },
   other: {
-    zh: '写入文件时出错{code part}。请换一个位置再试。',
-    en: 'Writing the file failed{code part}. Try another location.',
+    zh: '写入文件时出错{code}。请换一个位置再试。',
+    en: 'Writing the file failed{code}. Try another location.',
   },
 };
 
@@ -48,19 +48,12 @@ export function describeDiagnosticsExport(
   if (result.status === 'cancelled') return { ok: true };
   const texts = textsIn(outcomeTexts, locale);
   if (result.status === 'saved') {
-    return { ok: true, message: fill(texts.saved, '{path}', result.path), tone: 'info' };
+    return { ok: true, message: fillIn(texts.saved, { path: result.path }), tone: 'info' };
   }
   const { problem, fileName, code } = result;
-  const codePart = code ? fill(texts.code, '{code}', code) : '';
-  const reason = fill(problemTexts[problem][locale], '{code part}', codePart);
-  const told =
-    fileName === undefined
-      ? reason
-      : fill(fill(texts.file, '{reason}', reason), '{name}', fileName);
-  return { ok: false, message: fill(texts.failed, '{reason}', told), tone: 'error' };
-}
-
-/** Inserts a value literally, because a file name may contain "$&". */
-function fill(text: string, place: string, value: string): string {
-  return text.replace(place, () => value);
+  const reason = fillIn(problemTexts[problem][locale], {
+    code: code ? fillIn(texts.code, { code }) : '',
+  });
+  const told = fileName === undefined ? reason : fillIn(texts.file, { name: fileName, reason });
+  return { ok: false, message: fillIn(texts.failed, { reason: told }), tone: 'error' };
 }

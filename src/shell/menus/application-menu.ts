@@ -1,4 +1,4 @@
-import type { Bilingual, Language } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
 import type {
   KeyEquivalent,
   Menu,
@@ -26,7 +26,7 @@ export function applicationMenus({
   readonly run: (command: AppCommand) => void;
 }): readonly Menu[] {
   const command = (name: AppCommand, key?: KeyEquivalent): MenuItem => ({
-    label: menuCommandTexts[name][locale].replace('{product}', () => productName),
+    label: fillIn(menuCommandTexts[name][locale], { product: productName }),
     ...(key && { key }),
     enabled: () => !unavailable().includes(name),
     run: () => run(name),

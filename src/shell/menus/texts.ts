@@ -1,4 +1,4 @@
-import type { Bilingual, Language } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
 import type { StandardCommand } from '../../platform/index.ts';
 
 /**
@@ -32,7 +32,7 @@ export function menuLabel(
   locale: Language,
   appName: string,
 ): string | undefined {
-  return locale === 'zh' ? ZH_MENU_COPY[key].replace('{app}', () => appName) : undefined;
+  return locale === 'zh' ? fillIn(ZH_MENU_COPY[key], { app: appName }) : undefined;
 }
 
 export const menuTitles = {

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { fillIn } from '../../common/language.ts';
 import type { AppServices } from '../app-services.ts';
 import { showUnexpectedError } from '../errors.ts';
 import { iconName } from '../process/installation.ts';
@@ -22,7 +23,7 @@ export function ensureTray(services: AppServices): void {
     iconPath: join(platform.application.resourcesDirectory, iconName(platform)),
     tooltip: productName,
     items: [
-      { label: showApp[locale].replace('{product}', () => productName), run: restoreMainWindow },
+      { label: fillIn(showApp[locale], { product: productName }), run: restoreMainWindow },
       'separator',
       { label: menuCommandTexts.quit[locale], run: platform.application.quit },
     ],

@@ -1,5 +1,5 @@
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
-import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language, textsIn } from '../../common/language.ts';
 import type {
   AutomationNotification,
   AutomationOutcome,
@@ -107,9 +107,7 @@ export function automationNotificationText(
   const name = notification.title || unnamedAutomation[language];
   const reason =
     notification.outcome === 'skipped' ? skipReasons[notification.reason][language] : '';
-  // Both placeholders are replaced at once, because a task's name may contain "{reason}".
-  const filled = body.replace(/\{(name|reason)\}/g, (_, key) => (key === 'name' ? name : reason));
-  return { title, body: filled };
+  return { title, body: fillIn(body, { name, reason }) };
 }
 
 export function questionNotificationContent(

@@ -1,4 +1,4 @@
-import type { Bilingual, Language } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
 import { type HarnessSnapshot, latestHarnessAttemptLogs } from '../../harness/index.ts';
 import { failureSummaries, failureTexts } from '../texts.ts';
 import type { StartupFailureKind, StartupFailureViewModel } from './view.ts';
@@ -47,7 +47,7 @@ export function buildStartupFailureViewModel(options: {
   readonly retried: boolean;
 }): StartupFailureViewModel {
   const { cause, locale, productName, retried } = options;
-  const textOf = (text: Bilingual) => text[locale].replaceAll('{product}', () => productName);
+  const textOf = (text: Bilingual) => fillIn(text[locale], { product: productName });
   const hint = hintOf(cause, locale);
   return {
     locale,

@@ -1,4 +1,4 @@
-import { type Bilingual, type Language, textsIn } from '../../common/language.ts';
+import { type Bilingual, fillIn, type Language, textsIn } from '../../common/language.ts';
 import type { WebHomePreview } from '../../harness/index.ts';
 import type { WebImportViewModel } from '../channels.ts';
 import { webImportFindings, webImportSkipped, webImportTexts } from '../texts.ts';
@@ -45,5 +45,5 @@ export function describeSkippedPaths(paths: readonly string[], locale: Language)
 }
 
 function sayCount(text: string, count: number): string {
-  return text.replace('{n}', String(count)).replace('{s}', count === 1 ? '' : 's');
+  return fillIn(text, { n: count, s: count === 1 ? '' : 's' });
 }

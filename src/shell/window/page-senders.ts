@@ -1,3 +1,4 @@
+import { fillIn } from '../../common/language.ts';
 import {
   isLoginPage,
   isSplashPage,
@@ -105,7 +106,7 @@ export function createPageRequestRegistry(
       platform.pageRequests.handle(declaration.channel, (sender, values) => {
         if (!test.passes(context, sender)) {
           const product = environment.identity.productName;
-          throw new Error(test.refusal.replace('{product}', product));
+          throw new Error(fillIn(test.refusal, { product }));
         }
         if (test.belongsTo && !test.belongsTo(sender.address)) return declaration.fallback;
         return handler(values, sender);
