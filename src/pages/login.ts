@@ -3,22 +3,15 @@ import {
   bindBusyButton,
   clickOnEnter,
   element,
-  query,
   setElementText,
-  showIcon,
+  showModel,
   wasStarted,
 } from './page.ts';
 
-/** Created by the app for this page. */
-const model: LoginViewModel = JSON.parse(query.get('state') ?? '');
+const model = showModel<LoginViewModel>();
 const unopened = model.stage === 'unopened';
 const waiting = unopened || model.stage === 'waiting';
 
-document.documentElement.lang = model.locale;
-document.title = model.heading;
-showIcon();
-setElementText('heading', model.heading);
-setElementText('summary', model.summary);
 element('start', HTMLElement).hidden = waiting;
 element('waiting', HTMLElement).hidden = !waiting;
 

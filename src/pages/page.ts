@@ -5,6 +5,12 @@ declare global {
   interface Window extends Partial<ReturnType<typeof createPageGlobals>> {}
 }
 
+interface CommonModel {
+  readonly locale: string;
+  readonly heading: string;
+  readonly summary: string;
+}
+
 /** Parameters that the app passes in the page's address. */
 export const query = new URLSearchParams(location.search);
 
@@ -23,6 +29,20 @@ export function setElementText(id: string, text: string | undefined): void {
   const target = element(id, HTMLElement);
   target.textContent = text ?? '';
   target.hidden = !text;
+}
+
+/**
+ * Returns the page's texts, which the app passes in the address, and shows those that are the same
+ * on every such page.
+ */
+export function showModel<Model extends CommonModel>(): Model {
+  const model: Model = JSON.parse(query.get('state') ?? '');
+  document.documentElement.lang = model.locale;
+  document.title = model.heading;
+  showIcon();
+  setElementText('heading', model.heading);
+  setElementText('summary', model.summary);
+  return model;
 }
 
 export function showIcon(): void {

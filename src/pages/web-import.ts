@@ -3,21 +3,14 @@ import {
   bindBusyButton,
   clickOnEnter,
   element,
-  query,
   setElementText,
-  showIcon,
+  showModel,
   wasStarted,
 } from './page.ts';
 
-/** Created by the app for this page. */
-const model: WebImportViewModel = JSON.parse(query.get('state') ?? '');
+const model = showModel<WebImportViewModel>();
 
-document.documentElement.lang = model.locale;
-document.title = model.heading;
-showIcon();
 setElementText('badge', model.badge);
-setElementText('heading', model.heading);
-setElementText('summary', model.summary);
 setElementText('notice', model.notice);
 list('stats', model.stats);
 setElementText('plugins-label', model.pluginsLabel);

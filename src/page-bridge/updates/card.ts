@@ -10,6 +10,7 @@ import {
 } from '../closed-shadow-tree.ts';
 import css from './card.css' with { type: 'text' };
 import { type CardKey, updateCardText, updateCardView } from './card-view.ts';
+import { createInstallation } from './installation.ts';
 
 /** Card in the corner of the page: an update is ready, is being installed, or has failed. */
 export interface UpdateCard {
@@ -33,7 +34,7 @@ export function createUpdateCard(options: {
 }): UpdateCard {
   const { productName, locale, actions } = options;
   let status: UpdateStatus | undefined;
-  let installing = false;
+  const installation = createInstallation(actions.install, render);
   let displayClaims = 0;
 
   const title = createElement('p', { className: 'title' });
@@ -55,7 +56,7 @@ export function createUpdateCard(options: {
     if (!status) return;
     toggleAttribute(host, 'data-update-phase', status.phase);
     toggleAttribute(host, 'data-update-manual', String(status.manual));
-    const view = displayClaims === 0 ? updateCardView(status, installing) : undefined;
+    const view = displayClaims === 0 ? updateCardView(status, installation.running) : undefined;
     if (view) {
       const language = locale();
       const text = (key: CardKey) => updateCardText(key, language);
@@ -80,19 +81,6 @@ export function createUpdateCard(options: {
     setVisible(host, view !== undefined);
   }
 
-  async function install(): Promise<void> {
-    if (installing) return;
-    installing = true;
-    render();
-    try {
-      await actions.install();
-    } catch (error) {
-      installing = false;
-      render();
-      console.error('[updater] unable to install update', error);
-    }
-  }
-
   async function dismiss(): Promise<void> {
     if (status?.phase !== 'downloaded') return;
     const version = status.availableVersion;
@@ -108,14 +96,14 @@ export function createUpdateCard(options: {
   close.addEventListener('click', dismiss);
   action.addEventListener('click', () => {
     if (status?.phase === 'error') actions.retry();
-    else void install();
+    else void installation.start();
   });
 
   return Object.freeze<UpdateCard>({
     host,
     setStatus(changed) {
       status = changed;
-      if (changed.phase !== 'downloaded') installing = false;
+      installation.setStatus(changed);
       render();
     },
     setDisplayClaims(count) {

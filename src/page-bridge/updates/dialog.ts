@@ -11,6 +11,7 @@ import { createModal } from '../modal.ts';
 import css from './dialog.css' with { type: 'text' };
 import type { OpenDialogRequest } from './dialog-route.ts';
 import { UPDATE_DIALOG_COPY, updateDialogText, updateDialogView } from './dialog-view.ts';
+import { createInstallation } from './installation.ts';
 
 /** Dialog for an update check that the user has started. */
 export interface UpdateDialog {
@@ -42,7 +43,7 @@ export function createUpdateDialog(options: {
   let isOpen = false;
   let checking = false;
   let requestFailed = false;
-  let installing = false;
+  const installation = createInstallation(actions.install, render);
   /** Action of the button. */
   let offered: string | undefined;
   let iconAddress: string | undefined;
@@ -65,7 +66,11 @@ export function createUpdateDialog(options: {
   const { host, dialog } = modal;
 
   const currentView = () =>
-    updateDialogView(status, { opening: checking, requestFailed, installing });
+    updateDialogView(status, {
+      opening: checking,
+      requestFailed,
+      installing: installation.running,
+    });
 
   function render(): void {
     if (!isOpen || !host.isConnected) return;
@@ -124,19 +129,6 @@ export function createUpdateDialog(options: {
     }
   }
 
-  async function install(): Promise<void> {
-    if (installing || status?.phase !== 'downloaded') return;
-    installing = true;
-    render();
-    try {
-      await actions.install();
-    } catch (error) {
-      installing = false;
-      render();
-      console.error('[updater] unable to install update', error);
-    }
-  }
-
   async function showDownloadPage(): Promise<void> {
     try {
       await actions.openDownloadPage();
@@ -146,7 +138,7 @@ export function createUpdateDialog(options: {
   }
 
   function close(): void {
-    if (!modal.shown || installing) return;
+    if (!modal.shown || installation.running) return;
     isOpen = false;
     modal.close();
   }
@@ -154,7 +146,7 @@ export function createUpdateDialog(options: {
   downloadPage.addEventListener('click', showDownloadPage);
   action.addEventListener('click', () => {
     const id = currentView().actions[0]?.id;
-    if (id === 'install') void install();
+    if (id === 'install') void installation.start();
     else if (id === 'retry') void check();
     else close();
   });
@@ -176,7 +168,7 @@ export function createUpdateDialog(options: {
       pushes += 1;
       status = changed;
       requestFailed = false;
-      if (changed.phase !== 'downloaded') installing = false;
+      installation.setStatus(changed);
       render();
     },
     render,
