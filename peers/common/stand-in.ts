@@ -35,7 +35,7 @@ export interface RecordedRequest {
   readonly headers: IncomingHttpHeaders;
   /** The members of a JSON object or of a form. Empty for any other body. */
   readonly body: Readonly<Record<string, unknown>>;
-  /** When the client disconnected, if it did so before the response was complete. */
+  /** Time at which the client disconnected, if the response was not complete by then. */
   leftAt?: number;
 }
 
@@ -87,7 +87,7 @@ export interface StandInOptions<ScenarioName extends string> {
   readonly port?: number | undefined;
   readonly routes: Routes;
   readonly scenarios: Readonly<Record<ScenarioName, Scenario>>;
-  /** Takes over upgraded connections. Whoever passes it closes them before `stop`. */
+  /** Takes over upgraded connections. The caller must close them before `stop`. */
   readonly upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
 }
 

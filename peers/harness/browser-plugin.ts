@@ -89,7 +89,7 @@ export async function createBrowserPlugin(
 
 const CALLER = 'zenu.orvane.desk/browser';
 
-/** Says for which conversation a tool of the user's Chrome is called. */
+/** Returns the metadata that tells the app which conversation calls a tool of the user's Chrome. */
 function describeCaller({ session, number }: Turn): object {
   const { id: sessionId, title } = session;
   return { sessionId, title, automation: false, turn: number, workspace: process.cwd() };

@@ -8,7 +8,7 @@ export interface BrokerAccess {
   readonly models: readonly Model[];
 }
 
-/** Returns undefined if nobody is signed in, or there are no models. */
+/** Returns undefined if no user is signed in, or if there are no models. */
 export function readBrokerAccess(
   environment: Readonly<Record<string, string | undefined>>,
   home: Home,

@@ -23,7 +23,7 @@ interface RepliesOptions {
 
 /** Answers the user's questions, and keeps each conversation in the home. */
 export function createReplies({ home, assistants, broker, browser, files }: RepliesOptions) {
-  /** By conversation, ends the reply that is being written. */
+  /** Controllers that abort unfinished replies, by the ID of the conversation. */
   const writing = new Map<string, AbortController>();
   /** The conversations whose web pages are open. */
   const browsing = new Set<string>();

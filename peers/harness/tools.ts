@@ -19,8 +19,8 @@ export interface AppTools {
   call(call: ToolCall, signal?: AbortSignal): Promise<unknown>;
 }
 
-/** The client needs a number. This is the longest delay of a timer. */
-const NO_TIMEOUT_MS = 2 ** 31 - 1;
+/** The MCP client requires a timeout. This is the longest one that a timer supports. */
+const MAX_TIMEOUT_MS = 2 ** 31 - 1;
 
 /** Connects to the tool servers that the app has started. Their lists of tools stay current. */
 export async function connectAppTools(
@@ -43,7 +43,7 @@ export async function connectAppTools(
   return {
     names: (server) => known.get(server) ?? [],
     async call({ server, name, values, meta }, signal) {
-      const options = { timeout: NO_TIMEOUT_MS, ...(signal && { signal }) };
+      const options = { timeout: MAX_TIMEOUT_MS, ...(signal && { signal }) };
       const call = { name, arguments: values, ...(meta && { _meta: meta }) };
       return clients.get(server)?.callTool(call, undefined, options);
     },

@@ -15,7 +15,7 @@ const STOP_TIMEOUT_MS = 1000;
 export const agent = {
   start: (): Promise<StartData> => ask('start', {}),
   readSession: (id: string): Promise<Session | null> => ask('session/read', { id }),
-  /** Says which conversation the user sees now. The others lose their web pages. */
+  /** Call when the user opens a conversation. The harness closes the web pages of the others. */
   showSession: (session: string | undefined): Promise<void> => ask('session/show', { session }),
   savePreference: (id: string, preference: string): Promise<void> =>
     ask('preferences/save', { id, preference }),

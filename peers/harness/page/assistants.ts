@@ -4,13 +4,13 @@ import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts
 import type { createAssistantMaterialsBridge } from '../../../src/skills/materials/page.ts';
 import { agent } from './agent.ts';
 import { type AssistantUploadBridge, uploadAssistant } from './assistant-upload.ts';
-import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
 import { createGroup } from './group.ts';
+import { createNotice } from './notice.ts';
 import type { Material, PersonalAssistant, SharedAssistant } from './protocol.ts';
 import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
-import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
+import { createTextElement } from './texts.ts';
 
 declare global {
   var ravkWorkspaceAssistants: WorkspaceAssistants | undefined;
@@ -76,28 +76,21 @@ interface App {
 function open({ workspace, materials, market, upload }: App): readonly Node[] {
   const shared = createMainRows(TEXTS.noneShared);
   const own = createMainRows(TEXTS.noneOwn);
-  const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
-
-  function showNotice(text?: Bilingual): void {
-    notice.hidden = text === undefined;
-    if (text) setTranslatedText(notice, text);
-  }
+  const { notice, showNotice, run: request } = createNotice();
 
   /** Runs the action, and then refreshes the lists. Returns false if one of them failed. */
   async function run(act: () => Promise<unknown>): Promise<boolean> {
-    showNotice();
-    try {
-      await act();
-      const [all, { ids }] = await Promise.all([agent.assistants(), upload.uploaded()]);
-      shared.show(all.shared.map(toSharedRow));
-      own.show(all.personal.map((assistant) => toOwnRow(assistant, ids.includes(assistant.id))));
-      return true;
-    } catch (error) {
-      setLiteralText(notice, error instanceof Error ? error.message : String(error));
-      notice.hidden = false;
+    const lists = await request(
+      act().then(() => Promise.all([agent.assistants(), upload.uploaded()])),
+    );
+    if (!lists) {
       for (const list of [shared, own]) list.fail();
       return false;
     }
+    const [all, { ids }] = lists;
+    shared.show(all.shared.map(toSharedRow));
+    own.show(all.personal.map((assistant) => toOwnRow(assistant, ids.includes(assistant.id))));
+    return true;
   }
 
   const toSharedRow = (assistant: SharedAssistant): Row => ({

@@ -20,7 +20,7 @@ declare global {
 
 export type CloudSpaceBridge = ReturnType<typeof createCloudSpaceBridge>;
 
-/** What the user looks at: a channel, a thread in it, or the messages around an old one. */
+/** Part of a channel that the page shows: its latest messages, a thread, or an old message. */
 interface ChannelView {
   readonly channelId: string;
   readonly rootId?: string | undefined;
@@ -64,10 +64,10 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     hidden: true,
   });
   const list = createList('channels', drawChannel);
-  const messages = createMessages(space, (rootId) => place && go({ ...place, rootId }));
-  const composer = createMessageComposer(space, { place: () => place, onSent: () => read() });
+  const messages = createMessages(space, (rootId) => view && go({ ...view, rootId }));
+  const composer = createMessageComposer(space, { view: () => view, onSent: () => read() });
   let known: readonly CloudSpaceChannel[] = [];
-  let place: ChannelView | undefined;
+  let view: ChannelView | undefined;
   let attention: AttentionState | null = null;
   messages.wait();
 
@@ -79,7 +79,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   const isShown = () => location.hash === '#/channels';
 
   function focus(): void {
-    const { channelId = null, rootId } = place ?? {};
+    const { channelId = null, rootId } = view ?? {};
     void space.setFocus(
       isShown() ? { channelId, ...(rootId !== undefined && { threadRootId: rootId }) } : null,
     );
@@ -91,7 +91,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
         id,
         name,
         unread: attention?.unreadByChannel[id] ?? 0,
-        open: id === place?.channelId,
+        open: id === view?.channelId,
       })),
     );
   }
@@ -105,7 +105,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   }
 
   async function go(next: ChannelView): Promise<void> {
-    place = next;
+    view = next;
     lastChannel = known.find(({ id }) => id === next.channelId);
     back.hidden = showsNewMessages(next);
     messages.element.classList.toggle('thread', next.rootId !== undefined);
@@ -121,12 +121,12 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     return around === undefined ? space.messages(channelId) : space.around(channelId, around);
   }
 
-  /** Ignores the response if the user has gone to another place meanwhile. */
+  /** Ignores the response if the user has opened something else meanwhile. */
   async function read(): Promise<void> {
-    const requested = place;
+    const requested = view;
     if (!requested) return;
     const response = await request(requested);
-    if (place !== requested) return;
+    if (view !== requested) return;
     if (response.kind !== 'ok') return fail(response.kind);
     const { value } = response;
     show('root' in value ? [value.root, ...value.replies] : value.messages);
@@ -148,8 +148,8 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
   async function markRead(): Promise<void> {
     if (!isShown() || !document.hasFocus()) return;
     const seen = attention?.unread.filter(({ channelId, message }) => {
-      const here = place?.rootId === undefined ? null : place.rootId;
-      return channelId === place?.channelId && message.parentId === here;
+      const here = view?.rootId === undefined ? null : view.rootId;
+      return channelId === view?.channelId && message.parentId === here;
     });
     // The app takes 1000 at once. It then reports the change, and the rest follows.
     const ids = seen?.slice(0, 1000).map(({ messageId }) => messageId) ?? [];
@@ -166,7 +166,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
       return;
     }
     known = response.value.channels;
-    const stays = known.some(({ id }) => id === place?.channelId);
+    const stays = known.some(({ id }) => id === view?.channelId);
     const [first] = known;
     if (!stays && first) void go({ channelId: first.id });
     if (!first) messages.show([]);
@@ -190,7 +190,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
       case 'overview':
         return showOverview(update.result);
       case 'messages':
-        if (update.channelId !== place?.channelId || !showsNewMessages(place)) return;
+        if (update.channelId !== view?.channelId || !showsNewMessages(view)) return;
         return update.result.kind === 'ok'
           ? show(update.result.value.messages)
           : fail(update.result.kind);
@@ -209,7 +209,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     }
   });
   space.onNavigate(followNotification);
-  back.onclick = () => place && go({ channelId: place.channelId });
+  back.onclick = () => view && go({ channelId: view.channelId });
   addEventListener('hashchange', () => {
     focus();
     if (!isShown()) return;

@@ -82,7 +82,7 @@ const ANSWERS: Readonly<Record<string, Bilingual>> = {
   'trust-site': { zh: '始终允许此网站', en: 'Always allow on this site' },
   deny: { zh: '不允许', en: 'Don’t allow' },
 };
-/** What the agent has left to the user. */
+/** Texts for the steps that the agent leaves to the user. */
 const HANDOFFS: Readonly<Record<string, Bilingual>> = {
   login: { zh: '请在 Chrome 中登录，然后继续', en: 'Sign in in Chrome, then continue' },
   captcha: {

@@ -4,9 +4,10 @@ import type { createConnectorsPageBridge } from '../../../src/connectors/page.ts
 import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
 import { createGroup } from './group.ts';
+import { createIntroduction } from './introduction.ts';
+import { createNotice } from './notice.ts';
 import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
-import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
 
 declare global {
   var ravkConnectors: Services | undefined;
@@ -32,7 +33,6 @@ const TEXTS = {
   },
   inBrowser: { zh: '请在浏览器中登录', en: 'Sign in in your browser' },
   none: { zh: '工作区还没有提供服务。', en: 'Your workspace offers no services yet.' },
-  refresh: { zh: '刷新', en: 'Refresh' },
   addServer: { zh: '添加服务器', en: 'Add a server' },
   name: { zh: '名称', en: 'Name' },
   address: { zh: '网址', en: 'Address' },
@@ -103,29 +103,19 @@ export const connectors: Section = {
 
 function open(services: Services): readonly Node[] {
   const rows = createMainRows(TEXTS.none);
-  const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
+  const { notice, showNotice, run: request } = createNotice();
 
-  const showNotice = (problem?: Bilingual) => {
-    notice.hidden = problem === undefined;
-    if (problem) setTranslatedText(notice, problem);
-  };
   const show = (list: readonly ConnectorListEntry[]) => {
     rows.show(list.map(toRow));
     if (list.some(({ bridgeHealthWarning }) => bridgeHealthWarning)) showNotice(TEXTS.unreachable);
   };
 
   /** Every request returns the whole list. Returns false, and tells the user, if it was refused. */
-  async function run(request: Promise<readonly ConnectorListEntry[]>): Promise<boolean> {
-    showNotice();
-    try {
-      show(await request);
-      return true;
-    } catch (error) {
-      setLiteralText(notice, error instanceof Error ? error.message : String(error));
-      notice.hidden = false;
-      rows.fail();
-      return false;
-    }
+  async function run(response: Promise<readonly ConnectorListEntry[]>): Promise<boolean> {
+    const list = await request(response);
+    if (list) show(list);
+    else rows.fail();
+    return list !== undefined;
   }
 
   function toRow(entry: ConnectorListEntry): Row {
@@ -151,10 +141,8 @@ function open(services: Services): readonly Node[] {
 
   services.onChanged(show);
   void run(services.list());
-  const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
-  again.onclick = refresh;
   return [
-    createElement('p', { className: 'quiet' }, createTextElement('span', TEXTS.about), ' ', again),
+    createIntroduction(TEXTS.about, refresh),
     notice,
     createElement('div', { className: 'group' }, rows.element),
     createGroup(

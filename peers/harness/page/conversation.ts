@@ -41,7 +41,7 @@ export function createConversation(options: ConversationOptions): Conversation {
   }
   if (element.lastElementChild?.matches('.user')) addNotice();
 
-  /** Without a text, repeats the last question. */
+  /** Asks the agent. Repeats the last question if there is no text. */
   async function ask(text?: string): Promise<void> {
     if (text !== undefined) {
       const question = createMessage('user');
@@ -115,7 +115,7 @@ export function createConversation(options: ConversationOptions): Conversation {
   };
 }
 
-/** The app's message, or a general one if nobody knows the reason. */
+/** Returns the app's message, or a general one if the reason is unknown. */
 function describeFailure(failure: string): HTMLElement {
   return failure === ''
     ? createTextElement('span', 'cutShort')

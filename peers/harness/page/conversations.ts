@@ -13,7 +13,7 @@ export interface ConversationsOptions {
 }
 
 export interface Conversations {
-  /** Without a session, shows a new conversation, which may be one with an assistant. */
+  /** Shows the session, or a new conversation if there is none, with the assistant if given. */
   show(ids: { readonly session?: string; readonly assistant?: string }): Promise<void>;
   /**
    * Returns the title of the shown conversation, with its assistant. Empty until the first

@@ -1,9 +1,10 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { createMyFilesBridge, createTeamSpaceBridge } from '../../../src/library/page.ts';
 import type { MyFileNode } from '../../../src/library/records.ts';
-import { createElement, ignoreWhileBusy } from './dom.ts';
+import { ignoreWhileBusy } from './dom.ts';
 import { fileFailureText, listFailureText } from './file-failures.ts';
 import { createGroup } from './group.ts';
+import { createIntroduction } from './introduction.ts';
 import { createNotice } from './notice.ts';
 import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
@@ -29,14 +30,13 @@ const TEXTS = {
     zh: '智能体可以使用「我的资料」中的文件。也可以把文件拖到这里上传。',
     en: 'Your agent can use the files in My Files. Drop files on a list to upload them.',
   },
-  refresh: { zh: '刷新', en: 'Refresh' },
   empty: { zh: '这里还没有文件。', en: 'There are no files here yet.' },
   save: { zh: '保存', en: 'Save' },
   saved: { zh: '已保存。', en: 'Saved.' },
   noPreview: { zh: '无法预览这种文件。', en: 'This kind of file cannot be previewed.' },
 } as const satisfies Record<string, Bilingual>;
 
-/** More rows would be slow to draw, and nobody reads them. */
+/** Limit for the number of rows, because more would be slow to draw. */
 const SHOWN_FILES = 200;
 const PREVIEW_BYTES = 64 * 1024;
 
@@ -54,24 +54,12 @@ export const files: Section = {
       upload: TEXTS.toTeamSpace,
       choose: ravkTeamSpace.chooseUpload,
     });
-    const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
     const refresh = () => Promise.all([own.refresh(), team.refresh()]);
-    again.onclick = refresh;
     // The app does not push colleagues' changes to the page.
     addEventListener('hashchange', () => {
       if (location.hash === `#/${files.name}`) void refresh();
     });
-    return [
-      createElement(
-        'p',
-        { className: 'quiet' },
-        createTextElement('span', TEXTS.about),
-        ' ',
-        again,
-      ),
-      own.element,
-      team.element,
-    ];
+    return [createIntroduction(TEXTS.about, refresh), own.element, team.element];
   },
 };
 
@@ -83,10 +71,7 @@ interface SpaceOptions {
 
 function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions) {
   const rows = createMainRows(TEXTS.empty);
-  /**
-   * Tells why the list is not current. It changes with every refresh, unlike the notice of an
-   * action.
-   */
+  /** Shows why the list is outdated. Changes with every refresh, unlike the notice of an action. */
   const state = createNotice();
   const { notice, showNotice, run } = createNotice();
 

@@ -26,13 +26,13 @@ const EMPTY: Draft = { text: '', files: [] };
 export function createMessageComposer(
   space: CloudSpaceBridge,
   options: {
-    readonly place: () =>
+    readonly view: () =>
       | { readonly channelId: string; readonly rootId?: string | undefined }
       | undefined;
     readonly onSent: () => void;
   },
 ) {
-  const { place, onSent } = options;
+  const { view, onSent } = options;
   /** Stays until the next message is sent, also when new messages arrive. */
   const { notice, showNotice } = createNotice();
   const input = createElement('input', { name: 'message', autocomplete: 'off' });
@@ -126,7 +126,7 @@ export function createMessageComposer(
 
   element.onsubmit = (event) => {
     event.preventDefault();
-    const { channelId, rootId } = place() ?? {};
+    const { channelId, rootId } = view() ?? {};
     if (channelId === undefined) return;
     const { files } = draftOf(channelId);
     const text = input.value.trim();
@@ -142,7 +142,7 @@ export function createMessageComposer(
     element,
     /** Call when the user has gone to another channel. */
     follow(): void {
-      const next = place()?.channelId ?? '';
+      const next = view()?.channelId ?? '';
       if (next === shownChannel) return;
       drafts.set(shownChannel, draftOf(shownChannel));
       // A text that was typed before the channels were loaded belongs to the first one.

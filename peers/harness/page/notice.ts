@@ -2,17 +2,17 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { createElement } from './dom.ts';
 import { setLiteralText, setTranslatedText } from './texts.ts';
 
-/** A line that tells the user what became of their last action. */
+/** Creates a line that tells the user the result of their last action. */
 export function createNotice() {
   const notice = createElement('p', { className: 'notice', role: 'status', hidden: true });
 
-  /** Without a text, hides the line. */
+  /** Shows the text, or hides the line if there is none. */
   function showNotice(text?: Bilingual): void {
     notice.hidden = text === undefined;
     if (text) setTranslatedText(notice, text);
   }
 
-  /** Shows why the app has refused the request, and then returns undefined. */
+  /** Returns the result of the request. If it fails, shows the error and returns undefined. */
   async function run<Result>(request: Promise<Result>): Promise<Result | undefined> {
     showNotice();
     try {

@@ -1,7 +1,7 @@
-/** The workspace that the app knows the agent's folder by. */
+/** ID under which the app knows the agent's folder. */
 export const WORKSPACE_ID = 'main';
 
-/** Begins each line at the top of a reply that tells what the agent has done before it wrote. */
+/** Prefix of the lines at the top of a reply that list what the agent has done. */
 export const STEP_PREFIX = '→ ';
 
 /** What the page needs to show the workspace. */

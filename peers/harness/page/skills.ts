@@ -3,8 +3,9 @@ import type { createSkillMarketBridge } from '../../../src/skills/market/page.ts
 import type { ManagedSkillRecord, SkillMarketItem } from '../../../src/skills/market/records.ts';
 import type { createLocalSkillsBridge } from '../../../src/skills/personal/page.ts';
 import type { LocalSkill } from '../../../src/skills/personal/records.ts';
-import { createElement, ignoreWhileBusy } from './dom.ts';
+import { ignoreWhileBusy } from './dom.ts';
 import { createGroup } from './group.ts';
+import { createIntroduction } from './introduction.ts';
 import { createNotice } from './notice.ts';
 import { createMainRows, type Row } from './rows.ts';
 import type { Section } from './sections.ts';
@@ -26,7 +27,6 @@ const TEXTS = {
     zh: '技能告诉智能体怎样做好一件事。',
     en: 'A skill tells your agent how to do one thing well.',
   },
-  refresh: { zh: '刷新', en: 'Refresh' },
   own: { zh: '我的技能', en: 'Your skills' },
   noneOwn: { zh: '你还没有自己的技能。', en: 'You have no skills of your own yet.' },
   unreadable: { zh: '现在无法读取这些技能。', en: 'These skills cannot be read right now.' },
@@ -53,24 +53,12 @@ export const skills: Section = {
     if (!ravkSkillMarket || !ravkLocalSkills) return undefined;
     const own = openOwn(ravkLocalSkills);
     const market = openMarket(ravkSkillMarket);
-    const again = createTextElement('button', TEXTS.refresh, { type: 'button', className: 'link' });
     const refresh = () => Promise.all([own.refresh(), market.refresh()]);
-    again.onclick = refresh;
     // Assistants install skills, and colleagues publish new ones.
     const follow = () => void (location.hash === `#/${skills.name}` && refresh());
     addEventListener('hashchange', follow);
     follow();
-    return [
-      createElement(
-        'p',
-        { className: 'quiet' },
-        createTextElement('span', TEXTS.about),
-        ' ',
-        again,
-      ),
-      own.element,
-      market.element,
-    ];
+    return [createIntroduction(TEXTS.about, refresh), own.element, market.element];
   },
 };
 

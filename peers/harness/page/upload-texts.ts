@@ -108,7 +108,7 @@ const TOO_MANY_ASSISTANTS: Bilingual = {
   en: 'It was uploaded, but your colleagues cannot see it, because a workspace shows only 200 assistants. Delete one that nobody needs, then upload again.',
 };
 
-/** For a deleted skill or material that another try cannot upload again. */
+/** Text for a deleted skill or material, which a retry cannot upload. */
 const GONE: Bilingual = {
   zh: '已被删除，请从助手中去掉。',
   en: 'was deleted. Remove it from the assistant.',
