@@ -20,11 +20,11 @@ interface Way {
   readonly first: number[];
   readonly later: number[];
   /** Milliseconds for many parallel streams. */
-  readonly crowd: number[];
+  readonly parallel: number[];
 }
 
 /** What the gateway should send. */
-interface Order {
+interface StreamRequest {
   readonly events: number;
   readonly pauseMs?: number;
 }
@@ -36,8 +36,14 @@ export async function measureBroker(): Promise<void> {
   const [origin] = await once(gateway, 'message');
   const relay = fork(import.meta.filename, ['relay', origin]);
   const [info] = await once(relay, 'message');
-  const direct: Way = { baseUrl: `${origin}/v1`, localToken: '', first: [], later: [], crowd: [] };
-  const relayed: Way = { ...info, first: [], later: [], crowd: [] };
+  const direct: Way = {
+    baseUrl: `${origin}/v1`,
+    localToken: '',
+    first: [],
+    later: [],
+    parallel: [],
+  };
+  const relayed: Way = { ...info, first: [], later: [], parallel: [] };
   /** Returns the peak memory of the relay in MiB. */
   const peak = async () => {
     relay.send('peak');
@@ -47,18 +53,18 @@ export async function measureBroker(): Promise<void> {
 
   try {
     for (let round = 0; round < 1500; round += 1) {
-      for (const way of [direct, relayed]) await hear(way, { events: 1 });
+      for (const way of [direct, relayed]) await receiveStream(way, { events: 1 });
     }
     for (let round = 0; round < 50; round += 1) {
-      for (const way of [direct, relayed]) await hear(way, { events: 10, pauseMs: 4 });
+      for (const way of [direct, relayed]) await receiveStream(way, { events: 10, pauseMs: 4 });
     }
-    sayDelay('first event of a response', direct.first, relayed.first);
-    sayDelay('each later event', direct.later, relayed.later);
+    printDelay('first event of a response', direct.first, relayed.first);
+    printDelay('each later event', direct.later, relayed.later);
 
     for (let round = 0; round < 15; round += 1) {
-      for (const way of [direct, relayed]) await hearMany(way);
+      for (const way of [direct, relayed]) await receiveManyStreams(way);
     }
-    const share = median(direct.crowd) / median(relayed.crowd);
+    const share = median(direct.parallel) / median(relayed.parallel);
     printMeasurement(
       '50 streams at once',
       `${Math.round(share * 100)} % of the direct speed`,
@@ -91,7 +97,7 @@ function ask(way: Way, path: string, body: string | Uint8Array<ArrayBuffer>): Pr
   return fetch(`${way.baseUrl}${path}`, { method: 'POST', headers, body });
 }
 
-async function hear(way: Way, order: Order): Promise<void> {
+async function receiveStream(way: Way, order: StreamRequest): Promise<void> {
   const startedAt = now();
   const response = await ask(way, '/messages', JSON.stringify(order));
   let events = 0;
@@ -110,10 +116,10 @@ async function hear(way: Way, order: Order): Promise<void> {
   if (events !== order.events) throw new Error(`${events} events came of ${order.events}.`);
 }
 
-async function hearMany(way: Way): Promise<void> {
+async function receiveManyStreams(way: Way): Promise<void> {
   const startedAt = now();
-  await Promise.all(Array.from({ length: 50 }, () => hear(way, { events: 3000 })));
-  way.crowd.push(now() - startedAt);
+  await Promise.all(Array.from({ length: 50 }, () => receiveStream(way, { events: 3000 })));
+  way.parallel.push(now() - startedAt);
 }
 
 async function leaveUnread(way: Way): Promise<void> {
@@ -135,7 +141,7 @@ function now(): number {
   return Number(process.hrtime.bigint()) / 1e6;
 }
 
-function sayDelay(what: string, direct: readonly number[], relayed: readonly number[]): void {
+function printDelay(what: string, direct: readonly number[], relayed: readonly number[]): void {
   const before = median(direct);
   const after = median(relayed);
   const more = `${(after - before).toFixed(2)} ms more than ${before.toFixed(2)} ms`;
@@ -148,7 +154,7 @@ async function runGateway(): Promise<void> {
       request.resume().on('end', () => response.end('{}'));
       return;
     }
-    const { events, pauseMs }: Order = JSON.parse(await text(request));
+    const { events, pauseMs }: StreamRequest = JSON.parse(await text(request));
     response.writeHead(200, { 'content-type': 'text/event-stream' });
     async function* talk() {
       for (let event = 0; event < events; event += 1) {

@@ -18,7 +18,7 @@ interface Tools {
   /** Milliseconds for single calls. */
   readonly single: number[];
   /** Milliseconds for many calls, 16 of them in parallel. */
-  readonly crowd: number[];
+  readonly parallel: number[];
 }
 
 const TOOLS = Array.from({ length: 40 }, (_, index) => ({
@@ -44,12 +44,12 @@ export async function measureMcpTools(): Promise<void> {
       for (const tools of [ours, sdk]) await measure(tools);
     }
     // The first rounds only warm the servers up.
-    const [mine, theirs] = [ours, sdk].map(({ single, crowd }) => ({
+    const [mine, theirs] = [ours, sdk].map(({ single, parallel }) => ({
       single: median(single.slice(single.length / 4)),
-      crowd: median(crowd.slice(crowd.length / 4)),
+      parallel: median(parallel.slice(parallel.length / 4)),
     }));
     if (!mine || !theirs) return;
-    const times = (theirs.crowd / mine.crowd).toFixed(1);
+    const times = (theirs.parallel / mine.parallel).toFixed(1);
     printMeasurement(
       '16 parallel tool calls',
       `${times} times as fast as the SDK`,
@@ -73,7 +73,7 @@ async function connect(url: string): Promise<Tools> {
   const params = { protocolVersion: '2025-06-18', capabilities: {}, clientInfo };
   const { session } = await post({ url, headers }, 'initialize', params);
   const all = session ? { ...headers, 'mcp-session-id': session } : headers;
-  return { url, headers: all, single: [], crowd: [] };
+  return { url, headers: all, single: [], parallel: [] };
 }
 
 async function measure(tools: Tools): Promise<void> {
@@ -91,7 +91,7 @@ async function measure(tools: Tools): Promise<void> {
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, caller));
-  tools.crowd.push(performance.now() - startedAt);
+  tools.parallel.push(performance.now() - startedAt);
 }
 
 async function callTool(tools: Tools): Promise<void> {

@@ -1,4 +1,4 @@
-// The desktop layer under the app against the browser alone: the same page, on copies of one
+// Measures the desktop layer against the browser alone, with the same page and copies of one
 // profile.
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -79,7 +79,7 @@ async function measureDownload(): Promise<void> {
   }
 }
 
-/** The dialog shows the progress, which changes far more often than anybody can read. */
+/** The dialog shows the progress, which changes far more often than a user can read. */
 async function measureWindow(): Promise<void> {
   const site = await startDownloadSite();
   const endings: (() => unknown)[] = [site.stop];

@@ -21,8 +21,8 @@ const FILES = 3;
 interface Cost {
   readonly memoryMib: number;
   /** The longest block of the event loop. */
-  readonly heldMs: number;
-  readonly heldAtRestMs: number;
+  readonly blockedMs: number;
+  readonly blockedAtRestMs: number;
 }
 
 export async function measureUploads(): Promise<void> {
@@ -32,7 +32,7 @@ export async function measureUploads(): Promise<void> {
   const storage = fork(import.meta.filename, ['storage']);
   const [origin] = await once(storage, 'message');
   const app = fork(import.meta.filename, ['app', origin, ...files]);
-  const [{ memoryMib, heldMs, heldAtRestMs }] = (await once(app, 'message')) as [Cost];
+  const [{ memoryMib, blockedMs, blockedAtRestMs }] = (await once(app, 'message')) as [Cost];
   storage.kill();
   rmSync(folder, { recursive: true });
   const size = `${FILES} uploads of ${FILE_MIB} MiB`;
@@ -41,8 +41,8 @@ export async function measureUploads(): Promise<void> {
     `${Math.round(memoryMib)} MiB more memory`,
     `little more than ${FILES * FILE_MIB}`,
   );
-  const held = `longest block ${Math.round(heldMs)} ms, at rest ${Math.round(heldAtRestMs)}`;
-  printMeasurement(size, held, 'at most 20 ms');
+  const [busy, idle] = [blockedMs, blockedAtRestMs].map(Math.round);
+  printMeasurement(size, `longest block ${busy} ms, at rest ${idle}`, 'at most 20 ms');
 }
 
 async function runStorage(): Promise<void> {
@@ -77,11 +77,11 @@ async function runApp(origin: string, files: readonly string[]): Promise<void> {
 
   // A first upload warms the process up.
   await send(import.meta.filename);
-  const heldAtRestMs = await longestDelay(() => wait(2000));
+  const blockedAtRestMs = await longestDelay(() => wait(2000));
   const memory = () => process.resourceUsage().maxRSS / 1024;
   const before = memory();
-  const heldMs = await longestDelay(() => Promise.all(files.map(send)));
-  const cost: Cost = { memoryMib: memory() - before, heldMs, heldAtRestMs };
+  const blockedMs = await longestDelay(() => Promise.all(files.map(send)));
+  const cost: Cost = { memoryMib: memory() - before, blockedMs, blockedAtRestMs };
   process.send?.(cost, () => process.exit());
 }
 

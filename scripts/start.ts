@@ -141,7 +141,7 @@ async function findFeishu(): Promise<void> {
   tell(FEISHU_NAME, feishu.origin);
 }
 
-/** Puts the arguments before those from the environment, which win. */
+/** Adds browser arguments. Those from the environment come last, so that they take precedence. */
 function addBrowserArguments(list: readonly string[]): void {
   const own = JSON.parse(settings.ORVANE_BROWSER_ARGUMENTS || '[]');
   settings.ORVANE_BROWSER_ARGUMENTS = JSON.stringify([...list, ...own]);
