@@ -45,11 +45,11 @@ async function measureSync(app: SignedInApp, paths: readonly string[]): Promise<
     ours.push(await sync());
   }
   const downloads = storage.requests.length - before.storage;
-  const asked = (listings(app) - before.listings) / ROUNDS;
+  const listingCount = (listings(app) - before.listings) / ROUNDS;
   printMeasurement(
     `sync of ${FILES} unchanged files`,
     `${Math.round(median(ours))} ms, ${(median(ours) / median(alone)).toFixed(2)} times a hash of them`,
-    `at most 1.25 times; ${downloads} downloads, ${asked} listing per sync`,
+    `at most 1.25 times; ${downloads} downloads, ${listingCount} listing per sync`,
   );
 }
 

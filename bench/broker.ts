@@ -10,7 +10,7 @@ import { listen } from '../peers/common/listen.ts';
 import { createGatewayBroker } from '../src/account/gateway/broker.ts';
 import { median, printMeasurement } from './measurements.ts';
 
-interface Way {
+interface Route {
   readonly baseUrl: string;
   readonly localToken: string;
   /**
@@ -36,14 +36,14 @@ export async function measureBroker(): Promise<void> {
   const [origin] = await once(gateway, 'message');
   const relay = fork(import.meta.filename, ['relay', origin]);
   const [info] = await once(relay, 'message');
-  const direct: Way = {
+  const direct: Route = {
     baseUrl: `${origin}/v1`,
     localToken: '',
     first: [],
     later: [],
     parallel: [],
   };
-  const relayed: Way = { ...info, first: [], later: [], parallel: [] };
+  const relayed: Route = { ...info, first: [], later: [], parallel: [] };
   /** Returns the peak memory of the relay in MiB. */
   const peak = async () => {
     relay.send('peak');
@@ -53,16 +53,16 @@ export async function measureBroker(): Promise<void> {
 
   try {
     for (let round = 0; round < 1500; round += 1) {
-      for (const way of [direct, relayed]) await receiveStream(way, { events: 1 });
+      for (const route of [direct, relayed]) await receiveStream(route, { events: 1 });
     }
     for (let round = 0; round < 50; round += 1) {
-      for (const way of [direct, relayed]) await receiveStream(way, { events: 10, pauseMs: 4 });
+      for (const route of [direct, relayed]) await receiveStream(route, { events: 10, pauseMs: 4 });
     }
     printDelay('first event of a response', direct.first, relayed.first);
     printDelay('each later event', direct.later, relayed.later);
 
     for (let round = 0; round < 15; round += 1) {
-      for (const way of [direct, relayed]) await receiveManyStreams(way);
+      for (const route of [direct, relayed]) await receiveManyStreams(route);
     }
     const share = median(direct.parallel) / median(relayed.parallel);
     printMeasurement(
@@ -92,14 +92,18 @@ export async function measureBroker(): Promise<void> {
   }
 }
 
-function ask(way: Way, path: string, body: string | Uint8Array<ArrayBuffer>): Promise<Response> {
-  const headers = { authorization: `Bearer ${way.localToken}` };
-  return fetch(`${way.baseUrl}${path}`, { method: 'POST', headers, body });
+function post(
+  route: Route,
+  path: string,
+  body: string | Uint8Array<ArrayBuffer>,
+): Promise<Response> {
+  const headers = { authorization: `Bearer ${route.localToken}` };
+  return fetch(`${route.baseUrl}${path}`, { method: 'POST', headers, body });
 }
 
-async function receiveStream(way: Way, order: StreamRequest): Promise<void> {
+async function receiveStream(route: Route, streamRequest: StreamRequest): Promise<void> {
   const startedAt = now();
-  const response = await ask(way, '/messages', JSON.stringify(order));
+  const response = await post(route, '/messages', JSON.stringify(streamRequest));
   let events = 0;
   let rest = '';
   for await (const piece of response.body?.pipeThrough(new TextDecoderStream()) ?? []) {
@@ -108,29 +112,30 @@ async function receiveStream(way: Way, order: StreamRequest): Promise<void> {
     rest = texts.pop() ?? '';
     for (const event of texts) {
       const { at } = JSON.parse(event.slice('data: '.length));
-      if (order.events === 1) way.first.push(arrived - startedAt);
-      if (order.pauseMs) way.later.push(arrived - at);
+      if (streamRequest.events === 1) route.first.push(arrived - startedAt);
+      if (streamRequest.pauseMs) route.later.push(arrived - at);
       events += 1;
     }
   }
-  if (events !== order.events) throw new Error(`${events} events came of ${order.events}.`);
+  if (events !== streamRequest.events)
+    throw new Error(`${events} events came of ${streamRequest.events}.`);
 }
 
-async function receiveManyStreams(way: Way): Promise<void> {
+async function receiveManyStreams(route: Route): Promise<void> {
   const startedAt = now();
-  await Promise.all(Array.from({ length: 50 }, () => receiveStream(way, { events: 3000 })));
-  way.parallel.push(now() - startedAt);
+  await Promise.all(Array.from({ length: 50 }, () => receiveStream(route, { events: 3000 })));
+  route.parallel.push(now() - startedAt);
 }
 
-async function leaveUnread(way: Way): Promise<void> {
-  const response = await ask(way, '/messages', JSON.stringify({ events: 10_000_000 }));
+async function leaveUnread(route: Route): Promise<void> {
+  const response = await post(route, '/messages', JSON.stringify({ events: 10_000_000 }));
   await wait(2000);
   await response.body?.cancel();
 }
 
-async function upload(way: Way, times: number): Promise<void> {
+async function upload(route: Route, times: number): Promise<void> {
   for (let time = 0; time < times; time += 1) {
-    const response = await ask(way, '/tools/ocr', new Uint8Array(100 * MIB));
+    const response = await post(route, '/tools/ocr', new Uint8Array(100 * MIB));
     if (!response.ok) throw new Error(await response.text());
     await response.text();
   }

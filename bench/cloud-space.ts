@@ -94,9 +94,9 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
     const began = performance.now();
     await service.messages('c1');
     const responded = performance.now();
-    const told = next();
+    const notice = next();
     cloudSpace.team('juniper').notices.send('channel.messages', { channelId: 'c1' });
-    await told;
+    await notice;
     alone.push(responded - began);
     noticed.push(performance.now() - responded);
   }

@@ -52,12 +52,12 @@ async function measureStarts(workspace: Workspace): Promise<void> {
 async function startWithTools(workspace: Workspace): Promise<Registry> {
   const registry = await workspace.startRegistry(POLL_MS);
   const { promise, resolve } = Promise.withResolvers<void>();
-  const look = () => {
+  const check = () => {
     const list = registry.list();
     if (list.length === 3 && list.every(({ tools }) => tools.length > 0)) resolve();
   };
-  registry.onChanged(look);
-  look();
+  registry.onChanged(check);
+  check();
   await promise;
   return registry;
 }

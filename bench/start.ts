@@ -30,9 +30,13 @@ export async function measureStart(): Promise<void> {
     if (process.platform === 'linux') {
       printMeasurement('memory of the app itself', `${memoryOf(app)} MB`, 'less than 60 MB');
     }
-    const asked = Date.now();
+    const startedAt = Date.now();
     await app.quit();
-    printMeasurement('quit, agent does not exit', `${Date.now() - asked} ms`, 'less than 5000 ms');
+    printMeasurement(
+      'quit, agent does not exit',
+      `${Date.now() - startedAt} ms`,
+      'less than 5000 ms',
+    );
 
     app.harnessPlays('');
     if (process.platform === 'linux') await measureStartSteps(app, browserAlone);

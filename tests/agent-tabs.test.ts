@@ -15,7 +15,7 @@ test('lets the agent work with web pages next to the user', async (t) => {
   const harness = createHarnessControl(launch());
 
   /** Returns the result of an action, or its error code. */
-  async function ask(action: string, args: object = {}, sessionId = 'a') {
+  async function act(action: string, args: object = {}, sessionId = 'a') {
     const { chunks } = await harness.call({
       server: 'BROWSER_USE',
       method: 'POST',
@@ -25,9 +25,9 @@ test('lets the agent work with web pages next to the user', async (t) => {
     const { result, error } = JSON.parse(chunks.map(({ text }) => text).join(''));
     return result ?? error.code;
   }
-  const open = (url: string, session?: string) => ask('navigate', { url }, session);
+  const open = (url: string, session?: string) => act('navigate', { url }, session);
   async function refOf(role: string, name: string): Promise<string> {
-    const { snapshot } = await ask('snapshot');
+    const { snapshot } = await act('snapshot');
     const ref = new RegExp(`${role} "${name}".*?\\[ref=(?<ref>e\\d+)\\]`).exec(snapshot)?.groups
       ?.ref;
     assert.ok(ref, snapshot);
@@ -50,13 +50,13 @@ test('lets the agent work with web pages next to the user', async (t) => {
   await t.test('reads a page, and clicks and types in its elements', async () => {
     await open(FORM.url);
     const field = await refOf('textbox', 'Your name');
-    const { value } = await ask('type', { ref: field, text: 'Ann' });
+    const { value } = await act('type', { ref: field, text: 'Ann' });
     assert.equal(value, 'Ann');
-    assert.deepEqual(await ask('click', { ref: await refOf('button', 'Greet') }), FORM);
-    assert.deepEqual(await ask('wait_for', { text: 'Hello, Ann' }), FORM);
+    assert.deepEqual(await act('click', { ref: await refOf('button', 'Greet') }), FORM);
+    assert.deepEqual(await act('wait_for', { text: 'Hello, Ann' }), FORM);
     await open('http://shop.test/orders');
-    assert.equal(await ask('click', { ref: field }), 'stale-ref');
-    const { columns, rows, nextOffset } = await ask('read_table', { offset: 60 });
+    assert.equal(await act('click', { ref: field }), 'stale-ref');
+    const { columns, rows, nextOffset } = await act('read_table', { offset: 60 });
     assert.deepEqual([columns.length, rows.length, nextOffset], [3, 50, 110]);
   });
 
@@ -82,7 +82,7 @@ test('lets the agent work with web pages next to the user', async (t) => {
       Attach: /asked for a file: use file_upload/,
     };
     for (const [name, note] of Object.entries(notes)) {
-      const { note: told, url } = await ask('click', { ref: await refOf('(link|button)', name) });
+      const { note: told, url } = await act('click', { ref: await refOf('(link|button)', name) });
       assert.match(told, note);
       assert.equal(url, 'http://shop.test/windows');
     }
@@ -101,9 +101,9 @@ test('lets the agent work with web pages next to the user', async (t) => {
 
   await t.test('hands the page over to the user, and continues when the user is done', async () => {
     assert.deepEqual(await open(FORM.url), FORM);
-    const handedBack = ask('handoff', { reason: 'login', details: 'Your name, please' });
+    const handedBack = act('handoff', { reason: 'login', details: 'Your name, please' });
     await user.sees('Your name, please');
-    const waiting = ask('wait_for', { text: 'Hello, Mei' });
+    const waiting = act('wait_for', { text: 'Hello, Mei' });
     const page = user.at('/form');
     await page.clicks('Your name');
     await page.types('Mei');
@@ -119,25 +119,25 @@ test('lets the agent work with web pages next to the user', async (t) => {
     const www = { ...FORM, url: 'http://www.shop.test/form' };
     assert.equal(await rule('read'), true);
     assert.deepEqual(await open(www.url), www);
-    assert.equal(await ask('click', { ref: 'e1' }), 'site-read-only');
+    assert.equal(await act('click', { ref: 'e1' }), 'site-read-only');
     assert.equal(await rule('block'), true);
-    assert.equal(await ask('screenshot'), 'site-blocked');
+    assert.equal(await act('screenshot'), 'site-blocked');
     assert.equal(await open(`http://shop.test/moved?to=${www.url}`), 'site-blocked');
     assert.deepEqual(await open(FORM.url), FORM);
   });
 
   await t.test('refuses input while the window is minimized', async () => {
     await user.arrangesWindow({ windowState: 'minimized' });
-    await eventually(async () => (await ask('scroll', { deltaY: 1 })) === 'window-hidden');
+    await eventually(async () => (await act('scroll', { deltaY: 1 })) === 'window-hidden');
     await user.arrangesWindow({ windowState: 'normal' });
-    await eventually(async () => (await ask('scroll', { deltaY: 1 })) !== 'window-hidden');
+    await eventually(async () => (await act('scroll', { deltaY: 1 })) !== 'window-hidden');
   });
 
   await t.test('gives three sessions a page, which ends when the main page reloads', async () => {
     const others = await Promise.all(['b', 'c', 'd'].map((session) => open(FORM.url, session)));
     assert.equal(others.filter((answer) => answer === 'tab-limit').length, 2);
     await user.evaluate('void location.reload()');
-    await eventually(async () => (await ask('wait_for', { time: 0 })) === 'tab-crashed');
+    await eventually(async () => (await act('wait_for', { time: 0 })) === 'tab-crashed');
     assert.deepEqual(await open(FORM.url), FORM);
   });
 });

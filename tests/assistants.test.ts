@@ -50,8 +50,8 @@ test('shows the assistants of the workspace and copies their materials', async (
     await Promise.all(names.map((name) => team.save(name, `list ${name}`, folder.id)));
     const item = { source: 'team-space', kind: 'folder', ref: folder.id };
     const sync = async (...items: readonly object[]) => {
-      const words = `ravkAssistantMaterials.sync(${JSON.stringify(items)})`;
-      return Object(await user.evaluate(words)).entries;
+      const expression = `ravkAssistantMaterials.sync(${JSON.stringify(items)})`;
+      return Object(await user.evaluate(expression)).entries;
     };
     const downloads = () => storage.requests.filter(({ method }) => method === 'GET').length;
     const [copied] = await sync(item);
@@ -205,8 +205,8 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     writeFiles(other, { 'a.txt': 'of another' });
     const theirs = await save({ name: '报价助手', materials: [await pick(other)] });
     // An assistant from another computer, which only the list of the workspace contains.
-    const [place] = team.files().filter(({ name }) => name === '报价助手');
-    const shared = team.addFolder('资料 (2)', place?.id);
+    const [assistantFolder] = team.files().filter(({ name }) => name === '报价助手');
+    const shared = team.addFolder('资料 (2)', assistantFolder?.id);
     await team.save('a.txt', 'of Jonas', shared.id);
     const material = { kind: 'folder' as const, nodeId: shared.id, purpose: '' };
     juniper.share({ name: '报价助手', materials: [material] });
@@ -279,9 +279,9 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
 
   await t.test('keeps the materials of two uploads at the same time apart', async () => {
     const twins: string[] = [];
-    for (const words of ['one', 'the other']) {
-      const materials = join(home, words, 'notes');
-      writeFiles(materials, { 'a.txt': words });
+    for (const text of ['one', 'the other']) {
+      const materials = join(home, text, 'notes');
+      writeFiles(materials, { 'a.txt': text });
       twins.push(await save({ name: 'Twin', materials: [await pick(materials)] }));
     }
     for (const result of await Promise.all(twins.map((twin) => run(twin)))) {

@@ -71,7 +71,7 @@ test('gives users access to their cloud files, and only to them', async (t) => {
   await t.test(
     'a folder is removed with everything in it, and a file is never moved by mistake',
     async () => {
-      const call = (words: string) => user.evaluate(`ravkMyFiles.${words}`);
+      const call = (expression: string) => user.evaluate(`ravkMyFiles.${expression}`);
       const [folder, file] = mine.files();
       assert.ok(folder && file);
       await assert.rejects(call(`move('${file.id}')`), /Parent folder id is required/);
@@ -86,7 +86,7 @@ test('gives users access to their cloud files, and only to them', async (t) => {
     await mine.save('secret.txt', 'For Mei alone');
     await list();
     appServer.play('listing-late', 1);
-    const asked = Date.now();
+    const startedAt = Date.now();
     await user.evaluate('void ravkMyFiles.list()');
     await user.clicks('退出登录');
     await user.sees('确定退出登录？');
@@ -97,7 +97,7 @@ test('gives users access to their cloud files, and only to them', async (t) => {
     await app.approveSignIn('jonas');
     await user.sees('Jonas Berg');
     // The response for Mei has not arrived yet.
-    await eventually(() => Date.now() > asked + 3500);
+    await eventually(() => Date.now() > startedAt + 3500);
     const listing = await list();
     assert.ok(listing.kind === 'live');
     assert.deepEqual(listing.listing.nodes, []);
@@ -462,8 +462,8 @@ test('uploads arrive once, or the user sees why not', async (t) => {
     const rows = async () => (await uploadsTo('ravkTeamSpace')).slice(before);
     // A thousand files, the one beside the folder, and two failures. All are listed before the upload.
     await until('all rows', async () => (await rows()).length === 1003);
-    const told = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
-    const left = told.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
+    const rowTexts = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
+    const left = rowTexts.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
     assert.deepEqual(left, ['key: not-a-file', 'site: too-many-files']);
     await user.sees('有 2 项隐藏文件或工具文件没有上传。');
     await eventually(() => namesIn(team).includes('0.txt'));

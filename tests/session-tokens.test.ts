@@ -20,27 +20,27 @@ test('renews a token in its last minute, once for all callers, and keeps it whil
    * Sends ten requests at once. Returns the tokens that reach the gateway, and the number of
    * renewals.
    */
-  async function ask() {
-    const asked = gateway.requests.length;
-    const told = authServer.requests.length;
+  async function sendRequests() {
+    const gatewayStart = gateway.requests.length;
+    const authStart = authServer.requests.length;
     const request = { server: 'GATEWAY_BROKER', method: 'GET', path: '/v1/models' };
     await Promise.all(Array.from({ length: 10 }, () => agent.call(request)));
-    const tokens = gateway.requests.slice(asked).map(({ headers }) => headers.authorization);
+    const tokens = gateway.requests.slice(gatewayStart).map(({ headers }) => headers.authorization);
     assert.equal(tokens.length, 10);
-    return { tokens: [...new Set(tokens)], renewals: authServer.requests.length - told };
+    return { tokens: [...new Set(tokens)], renewals: authServer.requests.length - authStart };
   }
 
   authServer.play('token-59-seconds', 0);
   authServer.play('token-unavailable');
-  const old = await ask();
+  const old = await sendRequests();
   authServer.play('token-unavailable', 0);
   authServer.play('token-gateway-page');
-  assert.deepEqual((await ask()).tokens, old.tokens);
+  assert.deepEqual((await sendRequests()).tokens, old.tokens);
 
   authServer.play('token-gateway-page', 0);
   authServer.play('token-65-seconds');
-  const renewed = await ask();
+  const renewed = await sendRequests();
   assert.notDeepEqual(renewed.tokens, old.tokens);
   assert.deepEqual([old.tokens.length, renewed.tokens.length, renewed.renewals], [1, 1, 1]);
-  assert.deepEqual(await ask(), { tokens: renewed.tokens, renewals: 0 });
+  assert.deepEqual(await sendRequests(), { tokens: renewed.tokens, renewals: 0 });
 });

@@ -52,10 +52,10 @@ test('lets the user browse next to the agent, with separate logins for each user
       });
     const menu = `left: ${x - 60}px; top: ${y - 30}px; padding: 40px; background: white`;
     const clearLayer = 'inset: 0';
-    for (const place of [menu, clearLayer]) {
+    for (const style of [menu, clearLayer]) {
       await isHit('in');
       await user.evaluate(`document.body.insertAdjacentHTML('beforeend',
-        '<menu style="position: fixed; margin: 0; ${place}"></menu>')`);
+        '<menu style="position: fixed; margin: 0; ${style}"></menu>')`);
       await isHit('page');
       await user.evaluate(`document.querySelector('menu').remove()`);
     }

@@ -9,23 +9,23 @@ import { until } from './support/until.ts';
 test("opens external links of the agent's page in the system browser", async (t) => {
   const { user, desktop, startAgain } = await startSignedInApp(t);
   const powers = `Object.getOwnPropertyNames(window).filter((name) => /ravk/i.test(name))`;
-  const asked: (string | undefined)[] = [];
+  const requestedPaths: (string | undefined)[] = [];
   const { origin: site } = await serveForTest(t, ({ url }, response) => {
-    asked.push(url);
+    requestedPaths.push(url);
     response.setHeader('content-type', 'text/html');
     response.end(`<script>parent.postMessage(${powers}, '*')</script>`);
   });
   const home = await user.evaluate('location.href');
 
-  const ways = {
+  const pagesFor = {
     [`${site}/link`]: (to: string) => `<a href="${to}">leave</a>`,
     [`${site}/window`]: (to: string) => `<a href="${to}" target="_blank">leave</a>`,
     'https://example.com/': (to: string) => `<a href="${to}">leave</a>`,
     [`${site}/script`]: (to: string) => `<button onclick="window.open('${to}')">leave</button>`,
     [`${site}/form`]: (to: string) => `<form action="${to}"><button>leave</button></form>`,
   };
-  for (const [to, way] of Object.entries(ways)) {
-    await user.evaluate(`document.body.innerHTML = ${JSON.stringify(way(to))}`);
+  for (const [to, pageFor] of Object.entries(pagesFor)) {
+    await user.evaluate(`document.body.innerHTML = ${JSON.stringify(pageFor(to))}`);
     await user.clicks('leave');
     await until(`${to} in the system browser`, () =>
       desktop.calls.some(({ values }) => values[0]?.startsWith(to)),
@@ -37,7 +37,7 @@ test("opens external links of the agent's page in the system browser", async (t)
     document.body.innerHTML = '<iframe src="${site}/frame"></iframe>';
   })`);
   // The app must not request the address itself, because it would send the harness's cookie.
-  assert.deepEqual(asked, ['/frame']);
+  assert.deepEqual(requestedPaths, ['/frame']);
   assert.deepEqual([await user.evaluate(`${powers}.length > 0`), found], [true, []]);
 
   // The test has replaced the content of the agent's page. Starting the app again restores it.

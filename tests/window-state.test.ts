@@ -9,9 +9,9 @@ test('restores the position and state of the window, unless it would be off the 
   const { user, directory, start, quit } = await prepareApp(t);
   const file = join(directory, 'window-state.json');
   /** The page learns the window's position late, and the app only after the window has stopped moving. */
-  const standsAt = (place: RegExp) =>
+  const untilBounds = (bounds: RegExp) =>
     user.evaluate(`new Promise((resolve) => {
-      const look = () => ${place}.test([screenX, screenY, outerWidth, outerHeight])
+      const look = () => ${bounds}.test([screenX, screenY, outerWidth, outerHeight])
         ? setTimeout(resolve, 250) : setTimeout(look, 20);
       look();
     })`);
@@ -21,7 +21,7 @@ test('restores the position and state of the window, unless it would be off the 
   writeFileSync(file, '{ "width": 500, "height": 700, "x": -60, "y": 100, "zoomLevel": 3 }');
   start();
   await user.sees('登录');
-  await standsAt(/^\d+,\d+,1380,700$/);
+  await untilBounds(/^\d+,\d+,1380,700$/);
   assert.ok(Number(await user.evaluate('devicePixelRatio')) > 1.7);
 
   await user.arrangesWindow({ left: 120, top: 80, width: 1100, height: 750 });
@@ -31,7 +31,7 @@ test('restores the position and state of the window, unless it would be off the 
   await quit();
   start();
   await user.sees('登录');
-  await standsAt(/^0,0,1920,1080$/);
+  await untilBounds(/^0,0,1920,1080$/);
   await user.arrangesWindow({ windowState: 'normal' });
-  await standsAt(/^120,80,1100,750$/);
+  await untilBounds(/^120,80,1100,750$/);
 });

@@ -4,16 +4,16 @@
  */
 export function throttle(pauseMs: number | (() => number), work: () => void): () => void {
   let pausing = false;
-  let wanted = false;
+  let isPending = false;
 
   return function run(): void {
-    wanted = pausing;
+    isPending = pausing;
     if (pausing) return;
     pausing = true;
     const pause = typeof pauseMs === 'number' ? pauseMs : pauseMs();
     setTimeout(() => {
       pausing = false;
-      if (wanted) run();
+      if (isPending) run();
     }, pause).unref();
     work();
   };

@@ -7,14 +7,14 @@ import { createUpdateDialogRoute } from './updates/dialog-route.ts';
 
 /** Returns the globals of a page with this address, and the requests that it sends. */
 function openPage(address: string, answers: Readonly<Record<string, unknown>> = {}) {
-  const asked: unknown[] = [];
+  const requests: unknown[] = [];
   const pushed = new Map<string, (...values: readonly unknown[]) => void>();
   const host: PageBridgeHost = {
     address,
     arguments: [],
     initialData: [],
     request: async (channel, values) => {
-      asked.push([channel, ...values]);
+      requests.push([channel, ...values]);
       const answer = answers[channel];
       if (answer instanceof Error) throw answer;
       return answer;
@@ -30,7 +30,11 @@ function openPage(address: string, answers: Readonly<Record<string, unknown>> = 
     setDisplayClaims: () => {},
     setLocale: () => {},
   };
-  return { globals: createPageGlobals(host, createPageChannel(host), display), asked, pushed };
+  return {
+    globals: createPageGlobals(host, createPageChannel(host), display),
+    requests,
+    pushed,
+  };
 }
 
 test('gives each kind of page its own globals', () => {
@@ -52,11 +56,11 @@ test('gives each kind of page its own globals', () => {
 });
 
 test("sends only a method's own arguments, also when it is used as a listener", async () => {
-  const { globals, asked } = openPage('http://127.0.0.1/');
+  const { globals, requests } = openPage('http://127.0.0.1/');
   const onClick: (event: Event) => unknown = globals.ravkUpdates.install;
   await onClick(new Event('click'));
   await Promise.all(['1.0.0'].map(globals.ravkWhatsNew.acknowledge));
-  assert.deepEqual(asked, [['updates:install'], ['whats-new:acknowledge', '1.0.0']]);
+  assert.deepEqual(requests, [['updates:install'], ['whats-new:acknowledge', '1.0.0']]);
 });
 
 const button = { label: 'Do', busyLabel: 'Doing…' };
@@ -91,7 +95,7 @@ test('gives the failure page a complete model or none', async () => {
 });
 
 test('passes only known actions of the failure page to the app', async () => {
-  const { globals, asked } = openPage('file:///app/splash.html', {
+  const { globals, requests } = openPage('file:///app/splash.html', {
     'startup-failure:action': { ok: true, message: 'saved', tone: 3 },
   });
   assert.deepEqual(await globals.ravkStartupFailure?.action('erase'), { ok: false });
@@ -99,7 +103,7 @@ test('passes only known actions of the failure page to the app', async () => {
     ok: true,
     message: 'saved',
   });
-  assert.deepEqual(asked, [['startup-failure:action', 'retry']]);
+  assert.deepEqual(requests, [['startup-failure:action', 'retry']]);
 });
 
 test('returns valid browser settings to the page, and never rejects', async () => {
@@ -123,14 +127,14 @@ test('returns valid browser settings to the page, and never rejects', async () =
     assert.deepEqual(await globals.ravkDesktop.siteRules?.list(), expected);
   }
 
-  const { globals, asked } = openPage('http://127.0.0.1/', {
+  const { globals, requests } = openPage('http://127.0.0.1/', {
     'ravk-desktop:high-risk-get': { ok: true, settings: { confirm: false } },
     'ravk-desktop:browser-choice-put': { ok: true, choice: { browser: 'Chrome' } },
   });
   assert.deepEqual(await globals.ravkDesktop.highRisk?.get(), unavailable);
   const unnamed: { browser: string } = JSON.parse('null');
   assert.deepEqual(await globals.ravkDesktop.browserChoice?.put(unnamed), unavailable);
-  assert.deepEqual(asked.at(-1), ['ravk-desktop:browser-choice-put', { browser: 'undefined' }]);
+  assert.deepEqual(requests.at(-1), ['ravk-desktop:browser-choice-put', { browser: 'undefined' }]);
 });
 
 test('reports changed settings to a page even if one of its listeners throws', (t) => {
@@ -143,13 +147,13 @@ test('reports changed settings to a page even if one of its listeners throws', (
     ['high-risk', highRisk, 'high-risk settings'],
     ['browser-choice', browserChoice, 'browser choice'],
   ] as const) {
-    let heard = 0;
+    let callCount = 0;
     settings?.onChange(() => {
       throw failure;
     });
-    settings?.onChange(() => void heard++);
+    settings?.onChange(() => void callCount++);
     pushed.get(`ravk-desktop:${channel}-changed`)?.();
-    assert.equal(heard, 1, subject);
+    assert.equal(callCount, 1, subject);
     const complaint = [`[Orvane AI] ${subject} listener failed`, failure];
     assert.deepEqual(complaints.calls.at(-1)?.arguments, complaint);
   }

@@ -8,8 +8,8 @@ import { createBridgeTestPages } from './test-page.ts';
 const { user, requests, open } = await createBridgeTestPages();
 
 test('shows both versions in About until it is closed, and a button to check for updates', async (t) => {
-  const asked: string[] = [];
-  requests.handle('updates:check', () => asked.push('check'));
+  const received: string[] = [];
+  requests.handle('updates:check', () => received.push('check'));
   const page = await open(t, '<input autofocus>', ['--zavro-environment=staging']);
   const info = { desktopVersion: '0.1.986', harnessVersion: '0.2.2-rc.1', locale: 'zh' } as const;
 
@@ -24,7 +24,7 @@ test('shows both versions in About until it is closed, and a button to check for
 
   page.push(showAboutOnPage, { ...info, locale: 'en' });
   await user.clicks('Check for updates');
-  await eventually(() => asked.length === 1);
+  await eventually(() => received.length === 1);
   assert.ok(!(await user.text()).includes('0.1.986'));
 });
 
@@ -101,11 +101,11 @@ const LAYOUT = `(() => {
 })()`;
 
 test("leaves room for the caption buttons on Windows, and gives them the page's theme", async (t) => {
-  const told: string[] = [];
+  const received: string[] = [];
   const receives = (...expected: readonly string[]) =>
-    eventually(() => told.splice(0).join() === expected.join());
-  requests.handle('desktop-titlebar:set-theme', (_sender, look) => told.push(look.join(' ')));
-  requests.handle('desktop-titlebar:close-menu', () => told.push('close menu'));
+    eventually(() => received.splice(0).join() === expected.join());
+  requests.handle('desktop-titlebar:set-theme', (_sender, theme) => received.push(theme.join(' ')));
+  requests.handle('desktop-titlebar:close-menu', () => received.push('close menu'));
   await open(
     t,
     `<style>

@@ -38,9 +38,9 @@ function choose(choice: WebImportAnswer, other: WebImportAnswer) {
   return (
     bridge &&
     (async () => {
-      const begun = await wasStarted(bridge.action(choice));
-      element(other, HTMLButtonElement).disabled = begun;
-      return begun;
+      const started = await wasStarted(bridge.action(choice));
+      element(other, HTMLButtonElement).disabled = started;
+      return started;
     })
   );
 }

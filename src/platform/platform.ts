@@ -396,7 +396,7 @@ export interface DesktopWindow {
   restore(): void;
   maximize(): void;
   setFullScreen(fullScreen: boolean): void;
-  setColors(look: WindowColors): void;
+  setColors(colors: WindowColors): void;
   /**
    * Closes the window like a click on its close button, so that `onClose` listeners can prevent it.
    */
@@ -492,7 +492,7 @@ export interface Guest {
   forward(): Promise<boolean>;
 
   /** Shows the guest at a position, or hides it if the position is undefined. */
-  place(place: GuestPosition | undefined): void;
+  place(position: GuestPosition | undefined): void;
   /** Moves the keyboard focus into the guest. */
   focus(): void;
   close(): void;
@@ -524,7 +524,7 @@ export interface Guest {
   onRefused(listener: (request: GuestRequest & { readonly reason: string }) => void): Unsubscribe;
   /** Called when the page asked for a new window, which it never gets. */
   onNewWindow(listener: (address: string) => void): Unsubscribe;
-  onBlockedAction(listener: (wish: BlockedPageAction) => void): Unsubscribe;
+  onBlockedAction(listener: (action: BlockedPageAction) => void): Unsubscribe;
   /** Called when the page's process has ended. The next load starts a new one. */
   onCrashed(listener: () => void): Unsubscribe;
   onClosed(listener: () => void): Unsubscribe;

@@ -75,6 +75,6 @@ export function createCoreServices(platform: Platform, environment: Environment)
     desktopStorageManager,
     servicesReady: Promise.withResolvers(),
     quitSteps,
-    quitting: () => quitSteps.begun,
+    quitting: () => quitSteps.started,
   });
 }

@@ -17,13 +17,13 @@ const failed: UpdateStatus = { ...common, phase: 'error', code: 'install-timeout
 
 /** Opens a page with the app's bridge. Records its update requests, which wait for `answer`. */
 async function openPage(t: TestContext, html: string, first = idle) {
-  const asked: string[] = [];
+  const received: string[] = [];
   const waiting: PromiseWithResolvers<unknown>[] = [];
   requests.handle('updates:status', () => first);
   requests.handle('locale:read', () => ({ languages: ['en-US'], preference: null }));
   for (const name of ['check', 'install', 'dismiss', 'open-download-page']) {
     requests.handle(`updates:${name}`, (_sender, values) => {
-      asked.push([name, ...values].join(' '));
+      received.push([name, ...values].join(' '));
       const answer = Promise.withResolvers<unknown>();
       waiting.push(answer);
       return answer.promise;
@@ -36,7 +36,7 @@ async function openPage(t: TestContext, html: string, first = idle) {
       return waiting.shift() ?? assert.fail();
     },
     hasAsked: (...requests: readonly string[]) =>
-      eventually(() => asked.join() === requests.join()),
+      eventually(() => received.join() === requests.join()),
     status: (status: UpdateStatus) => page.push(updateStatusChanged, status),
     openDialog: () => page.push(openUpdateDialog),
     openAbout: () =>

@@ -38,7 +38,7 @@ interface ShownView {
   readonly attached: Promise<void>;
   ready: boolean;
   state: WebViewState;
-  place: GuestPosition | null;
+  position: GuestPosition | null;
 }
 
 const TAG = 'webview';
@@ -144,7 +144,7 @@ export function installWebViews(channel: PageChannel): void {
     if (!following) watchLayout(reportPositions);
     following = true;
     const attached = channel.request(webViewRequests.attach, source, partition);
-    const view: ShownView = { lease, attached, ready: false, state: EMPTY, place: null };
+    const view: ShownView = { lease, attached, ready: false, state: EMPTY, position: null };
     shown.set(element, view);
     attached.then(
       () => {
@@ -160,13 +160,14 @@ export function installWebViews(channel: PageChannel): void {
     let moved = false;
     for (const [element, view] of shown) {
       if (!view.ready) continue;
-      const measured = measureGuestPosition(element, view.place);
+      const measured = measureGuestPosition(element, view.position);
       // Hides a crashed page, because the browser would show its own error symbol.
-      const place = measured && view.state.crashed ? { ...measured, visibleParts: [] } : measured;
-      if (JSON.stringify(place) === JSON.stringify(view.place)) continue;
+      const position =
+        measured && view.state.crashed ? { ...measured, visibleParts: [] } : measured;
+      if (JSON.stringify(position) === JSON.stringify(view.position)) continue;
       moved = true;
-      view.place = place;
-      void channel.request(webViewRequests.place, view.lease, place).catch(() => {});
+      view.position = position;
+      void channel.request(webViewRequests.place, view.lease, position).catch(() => {});
     }
     return moved;
   }

@@ -93,13 +93,13 @@ test('keeps the focus in the page while the app shows its window', async (t) => 
 
 test('closes a window only if no listener prevents it', async () => {
   const window = browser.open();
-  const told: string[] = [];
+  const events: string[] = [];
   const stay = window.onClose((event) => {
-    told.push('asked');
+    events.push('asked');
     event.preventDefault();
   });
-  window.onClosed(() => void told.push('closed'));
-  const stopListening = host.onAllWindowsClosed(() => void told.push('all closed'));
+  window.onClosed(() => void events.push('closed'));
+  const stopListening = host.onAllWindowsClosed(() => void events.push('all closed'));
   const site = await openSite();
   await window.page.load(site.origin);
   window.show();
@@ -107,20 +107,20 @@ test('closes a window only if no listener prevents it', async () => {
     // The browser ignores a second click within a few milliseconds.
     await eventually(async () => {
       await pressClose();
-      return told.length >= count;
+      return events.length >= count;
     });
   }
   window.close();
   assert.equal(await user.text(), '/');
-  assert.deepEqual([...new Set(told.splice(0))], ['asked']);
+  assert.deepEqual([...new Set(events.splice(0))], ['asked']);
 
   stay();
   const load = window.page.load(`${site.origin}/late`).catch((error: unknown) => error);
   await eventually(async () => {
     if (!window.destroyed) await pressClose().catch(() => {});
-    return told.length === 2;
+    return events.length === 2;
   });
-  assert.deepEqual(told, ['closed', 'all closed']);
+  assert.deepEqual(events, ['closed', 'all closed']);
   assert.deepEqual([window.destroyed, window.page.destroyed, host.windows()], [true, true, []]);
   await load;
   await assert.rejects(window.page.load(site.origin), { code: 'ERR_ABORTED' });
@@ -228,9 +228,9 @@ test('reports a lost browser once, rejects pending calls, and starts it again', 
   t.after(site.close);
   await own.host.start();
   const window = own.open();
-  const told: string[] = [];
-  own.host.onLost(() => void told.push('lost'));
-  window.onClosed(() => void told.push('closed'));
+  const events: string[] = [];
+  own.host.onLost(() => void events.push('lost'));
+  window.onClosed(() => void events.push('closed'));
   const waiting = window.page.load(`${site.origin}/silent`);
   await eventually(() => site.requests.length === 1);
 
@@ -239,7 +239,7 @@ test('reports a lost browser once, rejects pending calls, and starts it again', 
   await assert.rejects(window.openGuest({ partition: 'late', filter }));
   await assert.rejects(waiting, { code: 'ERR_ABORTED' });
   await assert.rejects(own.host.partition(APP_PARTITION).erase());
-  assert.deepEqual([told, window.destroyed, own.host.windows()], [['lost'], true, []]);
+  assert.deepEqual([events, window.destroyed, own.host.windows()], [['lost'], true, []]);
   assert.throws(() => own.open(), /not running/);
 
   await own.host.start();
@@ -248,25 +248,25 @@ test('reports a lost browser once, rejects pending calls, and starts it again', 
   assert.equal(next.page.address, `${site.origin}/`);
   await own.host.stop();
   assert.equal(browserProcess(own.profileDirectory), undefined);
-  assert.deepEqual(told, ['lost']);
+  assert.deepEqual(events, ['lost']);
 });
 
 test('treats a crash of the outer page as a lost browser', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());
   await own.host.start();
-  const told: string[] = [];
-  own.host.onLost(() => void told.push('lost'));
-  own.host.onAllWindowsClosed(() => void told.push('all closed'));
+  const events: string[] = [];
+  own.host.onLost(() => void events.push('lost'));
+  own.host.onAllWindowsClosed(() => void events.push('all closed'));
   const window = own.open();
-  window.onClosed(() => void told.push('closed'));
+  window.onClosed(() => void events.push('closed'));
   await window.page.load(`file://${own.ownPagesDirectory}/splash.html`);
   const outerPage = await openPage(own.profileDirectory, 'app');
   void outerPage.send('Page.crash', {}).catch(() => {});
-  await eventually(() => told.length > 0);
+  await eventually(() => events.length > 0);
   outerPage.close();
   await own.host.start();
-  assert.deepEqual(told, ['lost']);
+  assert.deepEqual(events, ['lost']);
 });
 
 test("sets the badge of the app's icon", async (t) => {

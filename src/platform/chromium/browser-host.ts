@@ -220,7 +220,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const present = requireRun().viewIn(name);
       if (present) return work(present.session);
       const { openView } = await anyWindow();
-      const view = await openView({ partition: name, place: { layer: 'behind' } });
+      const view = await openView({ partition: name, position: { layer: 'behind' } });
       return work(view.session).finally(() => view.close());
     });
 

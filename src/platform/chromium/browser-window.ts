@@ -100,7 +100,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     async function openView(view: Omit<NewView, 'id'>): Promise<View> {
       const { partition } = view;
       options.partitionFolders.prepare(partition);
-      const isMainView = view.place.layer === 'page' && options.pageOrigin !== undefined;
+      const isMainView = view.position.layer === 'page' && options.pageOrigin !== undefined;
       const start = isMainView ? `${options.pageOrigin}${VIEW_PATH}` : VIEW_ADDRESS;
       const id = start + randomUUID();
       const timeout = AbortSignal.any([ended, awakeTimeout(OPEN_TIMEOUT_MS)]);
@@ -155,7 +155,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       outerPage.ended,
       once(awakeTimeout(OPEN_TIMEOUT_MS), 'abort'),
     ]);
-    const mainView = await openView({ partition: APP_PARTITION, place: { layer: 'page' } });
+    const mainView = await openView({ partition: APP_PARTITION, position: { layer: 'page' } });
     return {
       windowId,
       targetId,

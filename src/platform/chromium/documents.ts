@@ -80,7 +80,7 @@ export function followDocuments({
   });
 
   function createDocument(connecting: Promise<number>) {
-    const gone = createSignal<[]>((error) =>
+    const left = createSignal<[]>((error) =>
       log(`[platform] a page listener failed: ${describeError(error)}`),
     );
     let contextId: number | undefined;
@@ -114,11 +114,11 @@ export function followDocuments({
       },
       onGone(listener: () => void) {
         if (isLeft) queueMicrotask(listener);
-        return gone.subscribe(listener);
+        return left.subscribe(listener);
       },
       end() {
         isLeft = true;
-        gone.emit();
+        left.emit();
       },
     };
   }

@@ -123,24 +123,24 @@ test('saves a download where a listener wants it, and deletes others', async (t)
     return true;
   });
   t.after(site.close);
-  const begun: Download[] = [];
-  page.onDownload((download) => void begun.push(download));
+  const started: Download[] = [];
+  page.onDownload((download) => void started.push(download));
   await page.load(site.origin);
   const click = () => user.evaluate('location.href = "/report"; undefined');
   await click();
-  await eventually(() => begun.length === 1);
+  await eventually(() => started.length === 1);
   const path = join(profileDirectory, 'saved.txt');
-  await begun[0]?.save(path);
+  await started[0]?.save(path);
   assert.deepEqual(
-    [begun[0]?.suggestedName, readFileSync(path, 'utf8')],
+    [started[0]?.suggestedName, readFileSync(path, 'utf8')],
     ['report.txt', 'all well'],
   );
   await click();
-  await eventually(() => begun.length === 2);
-  begun[1]?.cancel();
+  await eventually(() => started.length === 2);
+  started[1]?.cancel();
   await user.evaluate(`document.body.innerHTML = '<iframe src="/report"></iframe>'; undefined`);
-  await eventually(() => begun.length === 3);
-  begun[2]?.cancel();
+  await eventually(() => started.length === 3);
+  started[2]?.cancel();
 
   const filter = { script: 'decideBy(() => undefined)', facts: undefined };
   const guest = await window.openGuest({ partition: 'persist:guests', filter });

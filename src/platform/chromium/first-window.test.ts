@@ -15,7 +15,7 @@ test("resets only the position and zoom in the browser's settings", (t) => {
   prepareFirstWindow(folder);
   const now = Object(readJsonObject(`${folder}/${path}`));
   assert.deepEqual(now.partition, { kept: 1, per_host_zoom_levels: {} });
-  const [place] = Object.values(now.browser.app_window_placement);
-  assert.ok(Object(place).left > 100_000);
+  const [placement] = Object.values(now.browser.app_window_placement);
+  assert.ok(Object(placement).left > 100_000);
   assert.deepEqual([now.browser.kept, now.kept], [2, 3]);
 });

@@ -154,18 +154,18 @@ test('reports requests for new windows, and blocks forms that send data there', 
   });
   const guest = await window.openGuest(OPEN);
   await guest.load(site.origin);
-  const asked: string[] = [];
-  const unmet: unknown[] = [];
-  guest.onNewWindow((address) => asked.push(address));
-  guest.onBlockedAction((wish) => unmet.push(wish));
+  const addresses: string[] = [];
+  const blocked: unknown[] = [];
+  guest.onNewWindow((address) => addresses.push(address));
+  guest.onBlockedAction((action) => blocked.push(action));
   const devTools = await guest.openDevTools();
   await evaluate(
     devTools,
     `for (const button of document.querySelectorAll('button')) button.click()`,
   );
-  await eventually(() => asked.length > 0 && unmet.length > 0);
-  assert.deepEqual(asked, [`${site.origin}/sent?`]);
-  assert.deepEqual(unmet, [{ type: 'form', address: `${site.origin}/sent` }]);
+  await eventually(() => addresses.length > 0 && blocked.length > 0);
+  assert.deepEqual(addresses, [`${site.origin}/sent?`]);
+  assert.deepEqual(blocked, [{ type: 'form', address: `${site.origin}/sent` }]);
 });
 
 test('disables functions in guests whose requests pass no filter', async (t) => {

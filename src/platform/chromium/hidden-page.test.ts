@@ -39,22 +39,22 @@ const SOCKET = `
 
 function openSocketPage() {
   const page = host.openHiddenPage(SOCKET);
-  const heard: unknown[] = [];
+  const received: unknown[] = [];
   let ends = 0;
-  page.onMessage((message) => void heard.push(message));
+  page.onMessage((message) => void received.push(message));
   page.onEnded(() => {
     ends += 1;
   });
   page.tell(`ws://127.0.0.1:${Object(server.address()).port}/`);
-  return { ...page, heard, ends: () => ends };
+  return { ...page, received, ends: () => ends };
 }
 
 test('exchanges messages with a hidden page in their order, also without a window', async () => {
   const window = browser.open();
   const page = openSocketPage();
   const greeting = ['one', { data: new Uint8Array([1, 2, 3]), last: undefined }, 'three'];
-  await eventually(() => page.heard.length === 3);
-  assert.deepEqual(page.heard, greeting);
+  await eventually(() => page.received.length === 3);
+  assert.deepEqual(page.received, greeting);
   assert.equal(host.windows().length, 1);
 
   window.close();
@@ -62,8 +62,8 @@ test('exchanges messages with a hidden page in their order, also without a windo
   const large = new Uint8Array(2 * 1024 * 1024).fill(7);
   page.tell('again');
   page.tell(large);
-  await eventually(() => page.heard.length === 5);
-  assert.deepEqual(page.heard.slice(3), ['again', { data: large, last: undefined }]);
+  await eventually(() => page.received.length === 5);
+  assert.deepEqual(page.received.slice(3), ['again', { data: large, last: undefined }]);
 
   page.close();
   await eventually(() => sockets.every(({ readyState }) => readyState === 3));
@@ -72,12 +72,12 @@ test('exchanges messages with a hidden page in their order, also without a windo
 
 test('reports a crashed hidden page once, and opens another one', async () => {
   const page = openSocketPage();
-  await eventually(() => page.heard.length === 3);
+  await eventually(() => page.received.length === 3);
   await crashHiddenPage();
   await eventually(() => page.ends() === 1);
   page.tell('too late');
   const next = openSocketPage();
-  await eventually(() => next.heard.length === 3);
+  await eventually(() => next.received.length === 3);
   next.close();
 });
 

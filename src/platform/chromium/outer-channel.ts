@@ -29,7 +29,7 @@ export interface NewView {
   /** Address of the view's first, empty page. The process finds the view by it. */
   readonly id: string;
   readonly partition: string;
-  readonly place: ViewPosition;
+  readonly position: ViewPosition;
   /** True for a web page. It has the browser's default background. */
   readonly isUntrusted?: boolean;
 }
@@ -69,7 +69,7 @@ export interface OuterOperations {
   appear(): void;
   /** Sends the window's state once more. */
   tellWindow(): void;
-  setColors(look: WindowColors): void;
+  setColors(colors: WindowColors): void;
   openView(view: NewView): void;
   /**
    * Sets the areas of the page's controls, in device pixels. The user cannot move the window by
@@ -78,9 +78,9 @@ export interface OuterOperations {
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
   /** Returns the index of the chosen row, or null if the menu was closed. */
-  showMenu(rows: readonly MenuRow[], place: MenuPosition): Promise<number | null>;
+  showMenu(rows: readonly MenuRow[], position: MenuPosition): Promise<number | null>;
   /** Shows a message in a window that exists only for it. */
-  showMessageAlone(options: MessageOptions, look: WindowColors): Promise<number>;
+  showMessageAlone(options: MessageOptions, colors: WindowColors): Promise<number>;
   workAreas(): Promise<readonly Bounds[]>;
 }
 
@@ -89,7 +89,7 @@ export type MenuPosition = 'button' | { readonly x: number; readonly y: number }
 
 /** Functions of the outer page for one of its views. */
 export interface ViewOperations {
-  place(place: ViewPosition): void;
+  place(position: ViewPosition): void;
   /** Changes the zoom of all views in the partition that show the same host. */
   setZoom(factor: number): Promise<void>;
   /**

@@ -87,19 +87,19 @@ test("installs the bridge before the page's own scripts, with any security polic
   await eventually(async () => (await user.evaluate('got.length')) === 1);
   assert.equal(await user.evaluate('String(got[0][0]) + got[0][1].n'), 'undefined1');
 
-  let gone = 0;
+  let goneCount = 0;
   const count = () => {
-    gone += 1;
+    goneCount += 1;
   };
   sender.onGone(count);
   await page.load(`${site.origin}/third`);
-  assert.equal(gone, 1);
+  assert.equal(goneCount, 1);
   sender.push(pagePush<[string]>('news'), 'for the second page');
   page.push(pagePush<[string]>('news'), 'for the third');
   await eventually(async () => (await user.evaluate('got.length')) === 1);
   assert.equal(await user.evaluate('got[0][0]'), 'for the third');
   sender.onGone(count);
-  await eventually(() => gone === 2);
+  await eventually(() => goneCount === 2);
 });
 
 /** Replaces all built-in functions by spies, and records what they see of the bridge. */
@@ -156,9 +156,9 @@ test('keeps the bridge safe from a page that replaces built-in functions', async
     return true;
   });
   t.after(site.close);
-  const asked: unknown[] = [];
+  const requests: unknown[] = [];
   browser.host.pageRequests.handle('vault', (_sender, values) => {
-    asked.push(values);
+    requests.push(values);
     return 'the hidden answer';
   });
   const window = browser.open({
@@ -179,10 +179,10 @@ test('keeps the bridge safe from a page that replaces built-in functions', async
   await window.page.load(site.origin);
 
   await user.evaluate('vault.open()');
-  await eventually(() => asked.length === 1);
+  await eventually(() => requests.length === 1);
   window.page.push(pagePush<[string]>('vault:opened'), 'the hidden push');
   await eventually(async () => (await user.evaluate('vault.told()')) === 1);
-  assert.deepEqual(asked, [['the hidden code', undefined]]);
+  assert.deepEqual(requests, [['the hidden code', undefined]]);
   // More than the limit for one message.
   const entries = Array.from({ length: 20_000 }, (_, index) => [
     undefined,

@@ -177,11 +177,11 @@ test('shows no dialogs of a frame from another server', async (t) => {
   });
   t.after(other.close);
   for (const path of ['/page', '/guest']) {
-    const heard = user.at(path).evaluate(`new Promise((resolve) => {
+    const received = user.at(path).evaluate(`new Promise((resolve) => {
       onmessage = ({ data }) => resolve(data);
       document.body.append(Object.assign(document.createElement('iframe'), { src: '${other.origin}' }));
     })`);
-    assert.equal(await heard, null);
+    assert.equal(await received, null);
   }
 });
 

@@ -12,7 +12,7 @@ const BUTTON_TEXTS = {
   ok: { zh: '确定', en: 'OK' },
 } satisfies Readonly<Record<string, Bilingual>>;
 
-const says = (site: string): Bilingual => ({ zh: `${site} 显示`, en: `${site} says` });
+const titleOf = (site: string): Bilingual => ({ zh: `${site} 显示`, en: `${site} says` });
 
 /** Limit in characters. A longer text would freeze the window. */
 const TEXT_LIMIT = 100_000;
@@ -82,31 +82,31 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
     const isSkipped =
       dialog.type === 'beforeunload' || isBlocked || activeWork > 0 || !options.isStaying();
     if (isSkipped) close(undefined);
-    else void ask(dialog);
+    else void showDialog(dialog);
   }
 
-  async function ask(dialog: OpenedDialog): Promise<void> {
+  async function showDialog(dialog: OpenedDialog): Promise<void> {
     count += 1;
     id += 1;
-    const taken = await view?.call('showDialog', describe(dialog)).catch(() => false);
+    const isVisible = await view?.call('showDialog', describe(dialog)).catch(() => false);
     if (latest !== dialog) return;
-    if (taken) setShown(true);
+    if (isVisible) setShown(true);
     else close(undefined);
   }
 
   function describe({ type, url, message, defaultPrompt = '' }: OpenedDialog): PageDialog {
-    const usual: readonly ButtonName[] = type === 'alert' ? ['ok'] : ['cancel', 'ok'];
-    buttons = count > DIALOGS_BEFORE_BLOCKING ? ['block', ...usual] : usual;
+    const standardButtons: readonly ButtonName[] = type === 'alert' ? ['ok'] : ['cancel', 'ok'];
+    buttons = count > DIALOGS_BEFORE_BLOCKING ? ['block', ...standardButtons] : standardButtons;
     const site = options.siteOf(url);
     return {
       id,
       message: {
         title: '',
-        message: site && says(site)[language],
+        message: site && titleOf(site)[language],
         detail: message.slice(0, TEXT_LIMIT),
         buttons: buttons.map((choice) => texts[choice]),
         defaultIndex: buttons.length - 1,
-        cancelIndex: buttons.length - usual.length,
+        cancelIndex: buttons.length - standardButtons.length,
       },
       field: type === 'prompt' ? defaultPrompt.slice(0, TEXT_LIMIT) : undefined,
       takesFocus: options.takesFocus(),

@@ -171,25 +171,25 @@ test('reports a navigation by the page before any request is sent', async (t) =>
     if (path === '/moved') response.writeHead(302, { location: '/forbidden' }).end();
     return path === '/moved';
   });
-  const asked: string[] = [];
+  const recorded: string[] = [];
   page.onNavigation((event) => {
-    asked.push(event.address.replace(site.origin, ''));
+    recorded.push(event.address.replace(site.origin, ''));
     if (event.address.endsWith('/forbidden')) event.preventDefault();
   });
   const opened: string[] = [];
   page.onNewWindow((address) => void opened.push(address));
 
   await page.load(`${site.origin}/start`);
-  assert.deepEqual(asked, []);
+  assert.deepEqual(recorded, []);
   await user.evaluate('location.href = "/forbidden"');
   await user.evaluate('location.href = "/moved"');
-  await eventually(() => asked.length === 3);
+  await eventually(() => recorded.length === 3);
   // The browser accepts this host, but Node.js does not.
   await user.evaluate('location.href = "http://no host/forbidden"');
-  await eventually(() => asked.length === 4);
+  await eventually(() => recorded.length === 4);
   await user.evaluate('location.href = "/allowed"');
   await eventually(() => page.address === `${site.origin}/allowed`);
-  assert.deepEqual(asked, [
+  assert.deepEqual(recorded, [
     '/forbidden',
     '/moved',
     '/forbidden',
@@ -286,8 +286,8 @@ test('keeps the page when a frame tries to replace it with a page of its own', a
 test('handles right clicks and shortcuts of the app in frames, too', async (t) => {
   let pressed = 0;
   const window = browser.openFor(t, { shortcuts: { u: () => void pressed++ } });
-  const asked = new Map<string | undefined, ContextMenuRequest>();
-  window.onContextMenu((request) => void asked.set(request.link, request));
+  const recorded = new Map<string | undefined, ContextMenuRequest>();
+  window.onContextMenu((request) => void recorded.set(request.link, request));
   const frame = (name: string) =>
     `<body style="margin: 0"><a href="https://${name}.test/">Link</a>`;
   const other = await siteOf(t, (_path, response) => {
@@ -316,9 +316,9 @@ test('handles right clicks and shortcuts of the app in frames, too', async (t) =
     await eventually(async () => {
       // The frame may not receive mouse events yet.
       await click(215, y, 'right');
-      return asked.has(link);
+      return recorded.has(link);
     });
-    asked.get(link)?.popUp([{ label: 'Here', run() {} }]);
+    recorded.get(link)?.popUp([{ label: 'Here', run() {} }]);
     const menu = `(({ left, top }) => [left, top])(
       document.querySelector('.menu[open]')?.getBoundingClientRect() ?? {})`;
     await eventually(async () => isDeepStrictEqual(await outer.evaluate(menu), [215, y]));
@@ -357,12 +357,12 @@ test('lets a frame of another server open windows only after a click, and never 
   page.setPermissionPolicy(() => true);
   await page.load(site.origin);
   window.show();
-  const heard = await user.evaluate(`new Promise((resolve) => {
+  const received = await user.evaluate(`new Promise((resolve) => {
     onmessage = ({ data }) => resolve(data);
     document.body.innerHTML = '<iframe src="${other.origin}" style="all: unset">';
   })`);
   assert.deepEqual(
-    [heard, await user.evaluate('Notification.permission')],
+    [received, await user.evaluate('Notification.permission')],
     ['undefined', 'granted'],
   );
   await user.evaluate('open("https://ads.test/by-page"); undefined');
@@ -540,9 +540,9 @@ test("gives an overlay its own bridge and zoom, and keeps it when the window's p
   const site = await siteOf(t);
   await window.page.load(site.origin);
   window.show();
-  const told: unknown[] = [];
+  const reported: unknown[] = [];
   browser.host.pageRequests.handle('size', (sender, [size]) => {
-    told.push([sender.page === overlay.page, size]);
+    reported.push([sender.page === overlay.page, size]);
   });
   const bridge = {
     script: `const tell = () => host.request('size', [[innerWidth, innerHeight, devicePixelRatio]]);
@@ -556,8 +556,8 @@ test("gives an overlay its own bridge and zoom, and keeps it when the window's p
   await overlay.page.load(site.origin);
   overlay.setBounds({ ...bounds, width: 304, height: 400 });
   await window.page.load(`${site.origin}/next`);
-  await eventually(() => told.length === 2);
-  assert.deepEqual(told, [
+  await eventually(() => reported.length === 2);
+  assert.deepEqual(reported, [
     [true, [44, 36, 1]],
     [true, [304, 400, 1]],
   ]);
@@ -659,12 +659,12 @@ test('reports errors in a page with their source', async (t) => {
     setTimeout(() => { throw new Error('thrown'); });
     Promise.reject(new Error('rejected'));
     document.head.append(Object.assign(document.createElement('script'), { src: '/missing.js' }));`);
-  const told = () => errors.filter(({ source }) => !source.endsWith('favicon.ico'));
-  await eventually(() => told().length === 4);
+  const reported = () => errors.filter(({ source }) => !source.endsWith('favicon.ico'));
+  await eventually(() => reported().length === 4);
   const source = page.address;
   const notFound = 'the server responded with a status of 404 (Not Found)';
   // They are reported in any order.
-  const sorted = told().toSorted((one, other) => (one.text < other.text ? -1 : 1));
+  const sorted = reported().toSorted((one, other) => (one.text < other.text ? -1 : 1));
   assert.deepEqual(sorted, [
     { text: `Failed to load resource: ${notFound}`, source: `${source}missing.js` },
     { text: 'Uncaught (in promise) Error: rejected', source },
@@ -678,8 +678,8 @@ test('keeps a window that the browser tries to reload', async (t) => {
   const site = await siteOf(t);
   await window.page.load(site.origin);
   window.show();
-  let asked = 0;
-  window.onClose(() => void asked++);
+  let closeRequests = 0;
+  window.onClose(() => void closeRequests++);
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
   await outer.evaluate('globalThis.same = true');
@@ -687,7 +687,7 @@ test('keeps a window that the browser tries to reload', async (t) => {
     await outer.send('Page.reload', {});
     assert.equal(await outer.evaluate('same'), true);
   }
-  assert.deepEqual([asked, window.destroyed], [0, false]);
+  assert.deepEqual([closeRequests, window.destroyed], [0, false]);
 });
 
 test('keeps the zoom when another page loads', async (t) => {
@@ -706,9 +706,9 @@ test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
   const site = await siteOf(t);
   await page.load(site.origin);
   window.show();
-  let told = 0;
+  let reported = 0;
   page.onZoomChanged(() => {
-    told += 1;
+    reported += 1;
   });
   const connection = await openPage(browser.profileDirectory, 'webview');
   t.after(connection.close);
@@ -724,7 +724,7 @@ test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
     await connection.send('Input.dispatchMouseEvent', { ...wheel, deltaY });
   }
   await connection.send('Input.dispatchKeyEvent', { ...control, type: 'keyUp' });
-  await eventually(() => told === 3);
+  await eventually(() => reported === 3);
   assert.equal(page.zoomLevel, 0.5);
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);

@@ -302,10 +302,15 @@ export function createPage(options: PageOptions): OwnedPage {
   }
 
   /** The browser reports the origin that asks, not the frame. */
-  function permissionQuestion(permission: string, asking: string): PermissionRequest {
+  function permissionQuestion(permission: string, requestingOrigin: string): PermissionRequest {
     const { address } = page;
-    const mainFrame = URL.canParse(address) && new URL(address).origin === new URL(asking).origin;
-    const question = { address: mainFrame ? address : asking, mainFrame, mediaTypes: undefined };
+    const mainFrame =
+      URL.canParse(address) && new URL(address).origin === new URL(requestingOrigin).origin;
+    const question = {
+      address: mainFrame ? address : requestingOrigin,
+      mainFrame,
+      mediaTypes: undefined,
+    };
     if (permission === 'clipboardSanitizedWrite')
       return { ...question, permission: 'clipboard-write' };
     // "media" never means a camera, because the outer page may not use one.

@@ -98,7 +98,7 @@ export class ProtocolConnection {
   }
 
   send(sessionId: string | undefined, method: string, params: unknown): Promise<unknown> {
-    if (this.#closed || !this.#sessions.has(sessionId)) return Promise.reject(gone(method));
+    if (this.#closed || !this.#sessions.has(sessionId)) return Promise.reject(goneError(method));
     this.#lastId += 1;
     const id = this.#lastId;
     return new Promise((resolve, reject) => {
@@ -134,7 +134,7 @@ export class ProtocolConnection {
     for (const [id, pending] of this.#pending) {
       if (pending.sessionId !== sessionId) continue;
       this.#pending.delete(id);
-      pending.reject(gone(pending.method));
+      pending.reject(goneError(pending.method));
     }
   }
 }
@@ -204,7 +204,7 @@ export class ProtocolSession {
   }
 }
 
-function gone(method: string): ProtocolError {
+function goneError(method: string): ProtocolError {
   return new ProtocolError(`${method}: the page or the browser is gone`);
 }
 

@@ -5,28 +5,28 @@ import { eventually } from '../../../tests/support/until.ts';
 import { createWindowFocus } from './window-focus.ts';
 
 test('keeps the focus of a window while one of its parts reports it late', async () => {
-  const told: string[] = [];
+  const events: string[] = [];
   let held = true;
-  let asked = 0;
+  let checkCount = 0;
   const focus = createWindowFocus({
     async checkParts() {
-      asked += 1;
+      checkCount += 1;
       return held;
     },
     onListenerError: assert.ifError,
   });
-  focus.onGained(() => void told.push('gained'));
-  focus.onLost(() => void told.push('lost'));
+  focus.onGained(() => void events.push('gained'));
+  focus.onLost(() => void events.push('lost'));
   const [page, menu] = [{}, {}];
   focus.update(page, true);
   focus.update(page, false);
-  await eventually(() => asked === 1);
+  await eventually(() => checkCount === 1);
   focus.update(menu, true);
   await sleep(0);
-  assert.deepEqual(told, ['gained']);
+  assert.deepEqual(events, ['gained']);
 
   held = false;
   focus.update(menu, false);
-  await eventually(() => told.length > 1);
-  assert.deepEqual([told, focus.focused], [['gained', 'lost'], false]);
+  await eventually(() => events.length > 1);
+  assert.deepEqual([events, focus.focused], [['gained', 'lost'], false]);
 });

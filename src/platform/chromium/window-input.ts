@@ -68,9 +68,9 @@ export function createWindowInput(): WindowInput {
 
   async function untilPause(view: View, deadline: number): Promise<void> {
     while (isTypingElsewhere(view)) {
-      const silence = sleep(TYPING_REPORT_TIMEOUT_MS, 'silence', { ref: false });
-      const heard = await Promise.race([typingReport.promise, silence]);
-      if (heard === 'silence' || performance.now() > deadline) return;
+      const timeout = sleep(TYPING_REPORT_TIMEOUT_MS, 'timeout', { ref: false });
+      const outcome = await Promise.race([typingReport.promise, timeout]);
+      if (outcome === 'timeout' || performance.now() > deadline) return;
     }
   }
 
@@ -78,14 +78,14 @@ export function createWindowInput(): WindowInput {
    * Sends the intercepted keys to the view with the focus. Keys pressed in `keeper` meanwhile join
    * the queue.
    */
-  async function returnKeys(keeper?: PageDocument): Promise<void> {
+  async function returnKeys(userDocument?: PageDocument): Promise<void> {
     const deadline = performance.now() + INPUT_TIMEOUT_MS;
     while (borrower && interceptedKeys.length > 0 && performance.now() < deadline) {
       const { session } = borrower;
       const queue = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
       const keys = queue.map(({ key }) => key);
       const names = keys.map(({ key }) => key);
-      await waitAtMost(INTERCEPT_TIMEOUT_MS, interceptKeys(keeper, names));
+      await waitAtMost(INTERCEPT_TIMEOUT_MS, interceptKeys(userDocument, names));
       await waitAtMost(
         INPUT_TIMEOUT_MS,
         Promise.all(keys.map((key) => sendKeyPress(session, key))),
@@ -100,7 +100,7 @@ export function createWindowInput(): WindowInput {
       // queue.
       const { result } = await enqueue(async () => {
         if (!isUrgent) await untilPause(view, deadline);
-        const keeper = lastTyped?.view === view ? undefined : lastTyped?.document;
+        const userDocument = lastTyped?.view === view ? undefined : lastTyped?.document;
         const others = [...documents].filter((other) => other !== document);
         ownKey = key;
         borrower = view;
@@ -120,7 +120,7 @@ export function createWindowInput(): WindowInput {
         } finally {
           // Until this call, the user's keys go to this view, too.
           await view.call('returnFocus').catch(() => {});
-          await returnKeys(keeper);
+          await returnKeys(userDocument);
           await waitAtMost(
             INTERCEPT_TIMEOUT_MS,
             Promise.all([document, ...others].map(releaseKeys)),

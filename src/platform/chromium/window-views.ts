@@ -48,7 +48,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
       const position = (): ViewPosition =>
         shown ? { layer: 'over', bounds } : { layer: 'behind' };
       const view = opening.then(async ({ openView }) => {
-        const opened = await openView({ partition: OVERLAY_PARTITION, place: position() });
+        const opened = await openView({ partition: OVERLAY_PARTITION, position: position() });
         clearFocusOnClose(opened);
         overlays.add(opened);
         void opened.session.ended.then(() => overlays.delete(opened));
@@ -90,7 +90,7 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
 
     async openGuest({ partition, filter }) {
       const { openView } = await opening;
-      const view = await openView({ partition, place: { layer: 'behind' }, isUntrusted: true });
+      const view = await openView({ partition, position: { layer: 'behind' }, isUntrusted: true });
       clearFocusOnClose(view);
       return createGuest({
         view: applyThemeAndLanguage(view, options),

@@ -134,8 +134,8 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     finish(true);
   });
 
-  function setColors(look: WindowColors): void {
-    withWindow(({ call }) => void call('setColors', look).catch(() => {}));
+  function setColors(colors: WindowColors): void {
+    withWindow(({ call }) => void call('setColors', colors).catch(() => {}));
   }
 
   /**

@@ -74,15 +74,15 @@ test('keeps one of many simultaneous starts, which is notified of the others', a
   const { start } = createStarter(t);
   const names = ['a', 'b', 'c', 'd', 'e', 'f'];
   const apps = names.map((name) => start(name));
-  const words = await Promise.all(apps.map(({ next }) => next()));
-  assert.deepEqual(words.toSorted(), ['first', ...Array(5).fill('second')]);
+  const firstLines = await Promise.all(apps.map(({ next }) => next()));
+  assert.deepEqual(firstLines.toSorted(), ['first', ...Array(5).fill('second')]);
 
-  const winner = words.indexOf('first');
-  const told = [];
-  for (let count = 1; count < names.length; count += 1) told.push(await apps[winner]?.next());
+  const winner = firstLines.indexOf('first');
+  const received = [];
+  for (let count = 1; count < names.length; count += 1) received.push(await apps[winner]?.next());
   const others = names.filter((_name, index) => index !== winner);
   assert.deepEqual(
-    told.toSorted(),
+    received.toSorted(),
     others.map((name) => `told ${name}`),
   );
 });
@@ -124,9 +124,9 @@ test('waits for a running update and restarts', async (t) => {
   assert.equal(await early.next(), 'waits');
   assert.equal(existsSync(join(folder, 'instance.json')), false);
   swap.kill();
-  let word = await early.next();
-  while (word === 'waits') word = await early.next();
-  assert.equal(word, 'second');
+  let line = await early.next();
+  while (line === 'waits') line = await early.next();
+  assert.equal(line, 'second');
   await until('the next process', () => existsSync(join(folder, 'instance.json')));
   assert.equal(await start('end').next(), 'second');
   await until('its end', () => !existsSync(join(folder, 'instance.json')));

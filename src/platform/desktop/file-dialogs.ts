@@ -26,8 +26,9 @@ export function createFileDialogs(options: {
   }
 
   return Object.freeze({
-    pick: (wanted, owner) => unlessMissing(tools.pick(wanted), [], owner),
-    pickSavePath: (wanted, owner) => unlessMissing(tools.pickSavePath(wanted), undefined, owner),
+    pick: (pickOptions, owner) => unlessMissing(tools.pick(pickOptions), [], owner),
+    pickSavePath: (pickOptions, owner) =>
+      unlessMissing(tools.pickSavePath(pickOptions), undefined, owner),
   });
 }
 

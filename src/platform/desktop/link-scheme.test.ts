@@ -8,7 +8,7 @@ import { registerLinkScheme } from './link-scheme.ts';
 
 /** Returns the tools that were run, and the refusal. */
 async function register(system: SystemName, directory: string, userData = '/data') {
-  const asked: string[] = [];
+  const commands: string[] = [];
   const refusal = await registerLinkScheme({
     system,
     scheme: 'orvaneai',
@@ -16,12 +16,12 @@ async function register(system: SystemName, directory: string, userData = '/data
     identity: { name: 'Orvane AI', icon: '/icon.png', directory, path: () => userData },
     tools: {
       async run(tool: SystemTool) {
-        asked.push([tool.program, ...tool.arguments].join(' '));
+        commands.push([tool.program, ...tool.arguments].join(' '));
         return '';
       },
     },
   });
-  return { asked, refusal };
+  return { commands, refusal };
 }
 
 test('registers a path without quotes on Linux, because simple desktops don’t understand them', async (t) => {
@@ -37,11 +37,11 @@ test('registers a path without quotes on Linux, because simple desktops don’t 
   for (const [directory, userData, word] of [
     ['/opt/orvane', data, '/opt/orvane'],
     [strange, data, link],
-    // No link without blanks is possible there.
+    // A link in this folder would need quotes, too.
     [strange, join(data, 'my data'), String.raw`"/a \\$b \\"c\\" 5%% d\\\\e"`],
   ] as const) {
     assert.deepEqual(await register('linux', directory, userData), {
-      asked: ['xdg-mime default orvaneai.desktop x-scheme-handler/orvaneai'],
+      commands: ['xdg-mime default orvaneai.desktop x-scheme-handler/orvaneai'],
       refusal: '',
     });
     const entry = readFileSync(join(data, 'applications', 'orvaneai.desktop'), 'utf8');
@@ -52,15 +52,18 @@ test('registers a path without quotes on Linux, because simple desktops don’t 
 });
 
 test('passes the link as the last argument on Windows, after the end of the options', async () => {
-  const { asked } = await register('win32', 'C:\\Orvane AI\\app');
+  const { commands } = await register('win32', 'C:\\Orvane AI\\app');
   assert.match(
-    asked.at(-1) ?? '',
+    commands.at(-1) ?? '',
     /open\\command \/ve \/d ".+" "C:\\Orvane AI\\app" "--" "%1" \/f$/,
   );
 });
 
 test('registers only application bundles on macOS', async () => {
-  const { asked } = await register('darwin', '/Applications/Orvane AI.app/Contents/Resources/app');
-  assert.match(asked[0] ?? '', / -f \/Applications\/Orvane AI\.app$/);
+  const { commands } = await register(
+    'darwin',
+    '/Applications/Orvane AI.app/Contents/Resources/app',
+  );
+  assert.match(commands[0] ?? '', / -f \/Applications\/Orvane AI\.app$/);
   assert.match((await register('darwin', '/src/orvane')).refusal, /bundle/);
 });

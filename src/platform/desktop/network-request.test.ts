@@ -9,9 +9,9 @@ const request = createNetworkRequest(
 );
 
 test('never sends a token to another origin after a redirect', async (t) => {
-  const heard: string[] = [];
+  const received: string[] = [];
   const { origin: stranger } = await serveForTest(t, (message, response) => {
-    heard.push(message.headers.authorization ?? 'nothing');
+    received.push(message.headers.authorization ?? 'nothing');
     response.end('stranger');
   });
   const { origin: server } = await serveForTest(t, (message, response) => {
@@ -26,7 +26,7 @@ test('never sends a token to another origin after a redirect', async (t) => {
     request(`${server}/out`, { method: 'POST', headers: {}, body: 'refresh' }),
     /redirects/,
   );
-  assert.deepEqual(heard, []);
+  assert.deepEqual(received, []);
 
   const same = await request(`${server}/here`, { method: 'POST', headers, body: 'x' });
   assert.equal(await same.text(), 'POST Bearer secret');

@@ -31,11 +31,12 @@ function matches(host: string, entry: string): boolean {
 /** Returns whether the host is in the network, which may be abbreviated, as in "169.254/16". */
 function inNetwork(host: string, network: string, bits: number): boolean {
   const family = isIP(host);
-  const whole = family === 4 ? [...network.split('.'), 0, 0, 0].slice(0, 4).join('.') : network;
-  if (family === 0 || isIP(whole) !== family) return false;
+  const baseAddress =
+    family === 4 ? [...network.split('.'), 0, 0, 0].slice(0, 4).join('.') : network;
+  if (family === 0 || isIP(baseAddress) !== family) return false;
   const list = new BlockList();
   const type = family === 4 ? 'ipv4' : 'ipv6';
-  list.addSubnet(whole, bits, type);
+  list.addSubnet(baseAddress, bits, type);
   return list.check(host, type);
 }
 

@@ -29,26 +29,26 @@ export function isPrimaryKeyShortcut(input: KeyInput, system: SystemName, key: s
 }
 
 /** Returns the text that menus show for a shortcut, such as "Ctrl+Shift+R". */
-export function describeKeyEquivalent(wanted: KeyEquivalent, system: SystemName): string {
-  const modifiers = modifiersOf(wanted, system);
+export function describeKeyEquivalent(shortcut: KeyEquivalent, system: SystemName): string {
+  const modifiers = modifiersOf(shortcut, system);
   const signs = Object.entries(system === 'darwin' ? MAC_SIGNS : NAMES)
     .filter(([name]) => modifiers.some((modifier) => modifier === name))
     .map(([, sign]) => sign);
-  return signs.join('') + wanted.key;
+  return signs.join('') + shortcut.key;
 }
 
 export function isKeyEquivalent(
-  wanted: KeyEquivalent,
+  shortcut: KeyEquivalent,
   pressed: PressedKey,
   system: SystemName,
 ): boolean {
-  const modifiers = modifiersOf(wanted, system);
+  const modifiers = modifiersOf(shortcut, system);
   // Depending on the keyboard layout, a sign may require Shift, and plus is often above the equals
   // sign.
-  const sign = /^\W$/.test(wanted.key);
+  const sign = /^\W$/.test(shortcut.key);
   const key = sign && pressed.key === '=' ? '+' : pressed.key;
   return (
-    key.toLowerCase() === wanted.key.toLowerCase() &&
+    key.toLowerCase() === shortcut.key.toLowerCase() &&
     (['alt', 'control', 'meta', 'shift'] as const).every(
       (name) => (sign && name === 'shift') || pressed[name] === modifiers.includes(name),
     )

@@ -43,8 +43,8 @@ export function parseFeed(
     const name = fileNameOf(file.address).toLowerCase();
     return name.endsWith(ending) ? [{ file, processor: PROCESSOR.exec(name)?.[0] }] : [];
   });
-  for (const wanted of COMPATIBLE_BUILDS[processor] ?? [processor, undefined]) {
-    const build = builds.find((entry) => entry.processor === wanted);
+  for (const compatible of COMPATIBLE_BUILDS[processor] ?? [processor, undefined]) {
+    const build = builds.find((entry) => entry.processor === compatible);
     if (build) return { version, file: build.file };
   }
   return undefined;

@@ -12,12 +12,12 @@ test('writes one archive when the export is chosen twice, and can export again l
   const directory = folderWith(t);
   const archive = join(directory, 'support.zip');
   const revealed: string[] = [];
-  const told: string[] = [];
+  const messages: string[] = [];
   let fileManager = '';
   const platform = {
     dialogs: {
       pickSavePath: async () => archive,
-      showMessage: async ({ message }: MessageOptions) => told.push(message),
+      showMessage: async ({ message }: MessageOptions) => messages.push(message),
     },
     async revealPath(path: string) {
       revealed.push(path);
@@ -38,5 +38,5 @@ test('writes one archive when the export is chosen twice, and can export again l
   fileManager = 'is not installed';
   await exportDiagnosticsFromMenu();
   assert.equal(revealed.length, 2);
-  assert.deepEqual(told, [`Diagnostics saved to: ${archive}`]);
+  assert.deepEqual(messages, [`Diagnostics saved to: ${archive}`]);
 });

@@ -65,8 +65,9 @@ export function createDiagnostics(services: AppServices): Diagnostics {
       exportingFromMenu = false;
       // Shows the archive's path if no file manager can open its folder.
       if (result.status === 'saved' && !(await platform.revealPath(result.path))) return;
-      const told = describe(result).message;
-      if (told) await showProblem(services, told, { owner: services.window.current });
+      const outcomeMessage = describe(result).message;
+      if (outcomeMessage)
+        await showProblem(services, outcomeMessage, { owner: services.window.current });
     },
   });
 }

@@ -137,17 +137,17 @@ test('lists unreadable files in the summary, and exports the rest', async (t) =>
 test('shares one save dialog between simultaneous exports', async (t) => {
   const { start } = exporterIn(t, {});
   const answers = [Promise.withResolvers<undefined>(), Promise.withResolvers<undefined>()];
-  let asked = 0;
-  const exporter = start({ chooseSavePath: async () => answers[asked++]?.promise });
+  let dialogCount = 0;
+  const exporter = start({ chooseSavePath: async () => answers[dialogCount++]?.promise });
   const both = [exporter.export(STAGE), exporter.export({ entryPoint: 'help-menu' })];
-  assert.equal(asked, 1);
+  assert.equal(dialogCount, 1);
   answers[0]?.resolve(undefined);
   assert.deepEqual(await Promise.all(both), [{ status: 'cancelled' }, { status: 'cancelled' }]);
   const next = exporter.export(STAGE);
   answers[1]?.reject(new Error('no display'));
-  const told = describeDiagnosticsExport(await next, 'zh');
-  assert.equal(told.message, '诊断信息没有导出成功：保存窗口没能打开，请再试一次。');
-  assert.equal(asked, 2);
+  const failure = describeDiagnosticsExport(await next, 'zh');
+  assert.equal(failure.message, '诊断信息没有导出成功：保存窗口没能打开，请再试一次。');
+  assert.equal(dialogCount, 2);
 });
 
 test('leaves the files of a read-only folder as they are', async (t) => {

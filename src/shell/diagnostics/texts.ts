@@ -54,6 +54,6 @@ export function describeDiagnosticsExport(
   const reason = fillIn(problemTexts[problem][locale], {
     code: code ? fillIn(texts.code, { code }) : '',
   });
-  const told = fileName === undefined ? reason : fillIn(texts.file, { name: fileName, reason });
-  return { ok: false, message: fillIn(texts.failed, { reason: told }), tone: 'error' };
+  const details = fileName === undefined ? reason : fillIn(texts.file, { name: fileName, reason });
+  return { ok: false, message: fillIn(texts.failed, { reason: details }), tone: 'error' };
 }

@@ -4,7 +4,7 @@ import { findLaunchProtocolLink, isDaemonLaunch, isUserInitiatedInstance } from 
 
 test('recognizes a link by its scheme', () => {
   const link = 'ORVANEAI-DEV://x/y?z=1';
-  const find = (...words: string[]) => findLaunchProtocolLink(words, 'orvaneai-dev');
+  const find = (...commandLine: string[]) => findLaunchProtocolLink(commandLine, 'orvaneai-dev');
   assert.equal(find('/bin/node', '/app', '--', link), link);
   assert.equal(find('/bin/node', 'C:\\app', 'orvaneai://x', '://x', 'orvaneai-dev'), undefined);
 });

@@ -8,14 +8,14 @@ import { installQuitSequence } from './quit.ts';
 test('closes the window at once on a quit, and ends the app when everything has stopped', async () => {
   const happened: string[] = [];
   const agent = Promise.withResolvers<void>();
-  const gone = Promise.withResolvers<void>();
+  const closed = Promise.withResolvers<void>();
   let request: (event: Cancellable) => void = () => {};
   const application: Partial<Application> = {
     onQuitRequested(listener) {
       request = listener;
       return () => {};
     },
-    quit: gone.resolve,
+    quit: closed.resolve,
   };
   const window = { current: { close: () => happened.push('window closed') } };
   const core = createTestCoreServices({ application });
@@ -31,7 +31,7 @@ test('closes the window at once on a quit, and ends the app when everything has 
   request({ preventDefault });
   assert.deepEqual(happened, ['held back', 'window closed', 'held back']);
   agent.resolve();
-  await gone.promise;
+  await closed.promise;
   request({ preventDefault });
   assert.equal(happened.length, 3);
 });

@@ -15,13 +15,13 @@ export interface QuitSteps {
   readonly synchronous: (() => void)[];
   /** Called at the same time. The app quits when all of them have settled. */
   readonly parallel: (() => Promise<unknown>)[];
-  begun: boolean;
+  started: boolean;
   /** True when all services have stopped, so that the next quit request is not held back. */
   done: boolean;
 }
 
 export function createQuitSteps(): QuitSteps {
-  return { synchronous: [], parallel: [], begun: false, done: false };
+  return { synchronous: [], parallel: [], started: false, done: false };
 }
 
 /**
@@ -33,7 +33,7 @@ export function installQuitSequence(services: AppServices): void {
   platform.application.onQuitRequested((event) => {
     if (quitSteps.done) return;
     event.preventDefault();
-    if (quitSteps.begun) return;
+    if (quitSteps.started) return;
     void stopEverything(services).then(() => {
       quitSteps.done = true;
       platform.application.quit();
@@ -44,7 +44,7 @@ export function installQuitSequence(services: AppServices): void {
 
 /** Stops all services, or gives up after a timeout. Never rejects. */
 export async function stopEverything({ quitSteps, logFile, log }: CoreServices): Promise<void> {
-  quitSteps.begun = true;
+  quitSteps.started = true;
   const failed = (error: unknown) =>
     log(`[desktop] a service did not stop cleanly: ${describeError(error)}`);
   for (const stop of quitSteps.synchronous) {

@@ -17,19 +17,19 @@ export function buildWebImportViewModel(options: {
   const { productName, locale, preview, notice } = options;
   const { plugins, hasCredentials } = preview;
   const findings = webImportFindings;
-  const say = (text: Bilingual, count = 0) => sayCount(text[locale], count);
+  const format = (text: Bilingual, count = 0) => fillInCount(text[locale], count);
   return {
     locale,
     brand: productName,
     ...textsIn(webImportTexts, locale),
     stats: [
-      say(findings.sessions, preview.sessionCount),
-      say(findings.workspaces, preview.workspaceCount),
-      say(findings.presets, preview.presetCount),
-      say(hasCredentials ? findings.credentials : findings.noCredentials),
+      format(findings.sessions, preview.sessionCount),
+      format(findings.workspaces, preview.workspaceCount),
+      format(findings.presets, preview.presetCount),
+      format(hasCredentials ? findings.credentials : findings.noCredentials),
     ],
     plugins: plugins.slice(0, MAX_LISTED_PLUGINS).map((name) => name.slice(0, MAX_TEXT_LENGTH)),
-    ...(plugins.length > 0 && { pluginsLabel: say(findings.plugins, plugins.length) }),
+    ...(plugins.length > 0 && { pluginsLabel: format(findings.plugins, plugins.length) }),
     ...(notice && { notice: notice.slice(0, MAX_TEXT_LENGTH) }),
   };
 }
@@ -39,11 +39,11 @@ export function describeSkippedPaths(paths: readonly string[], locale: Language)
   const named = paths.slice(0, MAX_LISTED_PATHS).map((path) => path.slice(0, MAX_TEXT_LENGTH));
   const rest = paths.length > named.length ? ['…'] : [];
   return {
-    message: sayCount(webImportSkipped.message[locale], paths.length),
+    message: fillInCount(webImportSkipped.message[locale], paths.length),
     detail: [webImportSkipped.detail[locale], ...named, ...rest].join('\n'),
   };
 }
 
-function sayCount(text: string, count: number): string {
+function fillInCount(text: string, count: number): string {
   return fillIn(text, { n: count, s: count === 1 ? '' : 's' });
 }

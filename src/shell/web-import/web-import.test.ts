@@ -68,16 +68,16 @@ test('offers the import again until the user has decided', async (t) => {
 
 test('describes what was found, with correct plurals in both languages', () => {
   const found = { sessionCount: 1, workspaceCount: 2, presetCount: 0, hasCredentials: false };
-  const say = (locale: Language, plugins: readonly string[]) => {
+  const describe = (locale: Language, plugins: readonly string[]) => {
     const preview = { ...found, plugins };
     const model = buildWebImportViewModel({ productName: 'Orvane AI', locale, preview });
     return [...model.stats, model.pluginsLabel].join(', ');
   };
   assert.equal(
-    say('en', ['notes']),
+    describe('en', ['notes']),
     '1 session, 2 workspaces, 0 custom presets, No model credentials found, 1 community plugin will be reinstalled',
   );
-  assert.equal(say('zh', []), '1 个会话, 2 个工作区, 0 个自定义 Preset, 未检测到模型密钥, ');
+  assert.equal(describe('zh', []), '1 个会话, 2 个工作区, 0 个自定义 Preset, 未检测到模型密钥, ');
   const missing = Array.from({ length: 12 }, (_, index) => `sessions/${index}`);
   const { message, detail } = describeSkippedPaths(missing, 'en');
   assert.equal(message, '12 items could not be read or imported');

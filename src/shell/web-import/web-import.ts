@@ -50,7 +50,7 @@ export function createWebImport(core: CoreServices, webHome = defaultWebHome()):
     try {
       let notice: string | undefined;
       while (!signal.aborted) {
-        const answer = await ask(notice, signal);
+        const answer = await askUser(notice, signal);
         if (answer === 'skip') {
           await writeSkipDecision(ravkHome, webHome);
           log('[desktop] skipped importing web Harness home');
@@ -67,7 +67,7 @@ export function createWebImport(core: CoreServices, webHome = defaultWebHome()):
     }
   }
 
-  async function ask(
+  async function askUser(
     notice: string | undefined,
     signal: AbortSignal,
   ): Promise<WebImportAnswer | undefined> {

@@ -187,12 +187,12 @@ test("lets a page whose harness has ended save the user's text, and nothing else
   const requests = createPageRequestRegistry(core, desk);
   const services = { ...core, ...desk, requests, desktopStorageManager: store };
   registerShellRequests({ services } as unknown as App, {} as Diagnostics);
-  const ask = <Values extends readonly unknown[]>(
+  const request = <Values extends readonly unknown[]>(
     { channel }: PageRequest<Values, unknown>,
     ...values: Values
   ) => handlers.get(channel)?.({ page, mainFrame: true } as PageSender, values);
 
-  ask(desktopRequests.changeStorage, set('draft', 'Dear team'));
+  request(desktopRequests.changeStorage, set('draft', 'Dear team'));
   assert.deepEqual(store.entries(), [['draft', 'Dear team']]);
-  assert.throws(() => ask(desktopRequests.openPath, '/'), /only available from the main/);
+  assert.throws(() => request(desktopRequests.openPath, '/'), /only available from the main/);
 });

@@ -10,21 +10,21 @@ test('shows the page with the highest priority, else the agent, else the splash 
   const { windowContent, wall } = core;
   const harness = { url: undefined as string | undefined };
   const shown = () => currentContent(core, harness);
-  const places: readonly ContentSlot[] = [
+  const slots: readonly ContentSlot[] = [
     'entry',
     'launch',
     'sign-in',
     'startup failure',
     'import question',
   ];
-  for (const place of places) {
-    windowContent.put(place, pageOf(place));
-    assert.deepEqual(shown(), pageOf(place));
+  for (const slot of slots) {
+    windowContent.put(slot, pageOf(slot));
+    assert.deepEqual(shown(), pageOf(slot));
   }
   harness.url = 'http://127.0.0.1:1';
-  for (const place of [...places].reverse()) {
-    assert.deepEqual(shown(), pageOf(place));
-    windowContent.clear(place);
+  for (const slot of [...slots].reverse()) {
+    assert.deepEqual(shown(), pageOf(slot));
+    windowContent.clear(slot);
   }
   assert.equal(shown(), 'agent');
   wall.raise();
@@ -33,17 +33,17 @@ test('shows the page with the highest priority, else the agent, else the splash 
 
 test('reports only changes of the visible page', () => {
   const { windowContent } = createTestCoreServices({});
-  const heard: (readonly [opens: boolean, place: ContentSlot | undefined])[] = [];
-  windowContent.onChanged((opens) => heard.push([opens, windowContent.top?.slot]));
+  const changes: (readonly [opens: boolean, slot: ContentSlot | undefined])[] = [];
+  windowContent.onChanged((opens) => changes.push([opens, windowContent.top?.slot]));
   windowContent.put('sign-in', pageOf('en'));
   windowContent.put('launch', pageOf('en'));
   windowContent.clear('launch');
   windowContent.clear('startup failure');
-  assert.deepEqual(heard, [[true, 'sign-in']]);
+  assert.deepEqual(changes, [[true, 'sign-in']]);
   // The same slot gets another page.
   windowContent.put('sign-in', pageOf('zh'));
   windowContent.clear('sign-in');
-  assert.deepEqual(heard.slice(1), [
+  assert.deepEqual(changes.slice(1), [
     [true, 'sign-in'],
     [false, undefined],
   ]);

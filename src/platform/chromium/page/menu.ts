@@ -20,11 +20,11 @@ export function createMenuButton(open: () => void): HTMLElement {
  */
 export async function showMenu(
   rows: readonly MenuRow[],
-  place: MenuPosition,
+  position: MenuPosition,
 ): Promise<number | null> {
   document.querySelector<HTMLDialogElement>('dialog.menu')?.close();
   const menu = document.createElement('dialog');
-  menu.className = place === 'button' ? 'application menu' : 'menu';
+  menu.className = position === 'button' ? 'application menu' : 'menu';
   menu.role = 'menu';
   menu.setAttribute('closedby', 'any');
   menu.tabIndex = -1;
@@ -40,7 +40,7 @@ export async function showMenu(
   menu.showModal();
   // Without a focused row, pressing Enter once too often chooses nothing.
   menu.focus();
-  setPosition(menu, place);
+  setPosition(menu, position);
 
   await new Promise((resolve) => menu.addEventListener('close', resolve));
   menu.remove();
@@ -79,14 +79,16 @@ function textElement(name: 'h2' | 'span' | 'kbd', text: string): HTMLElement {
 }
 
 /** Moves the menu below its button or to the pointer, and keeps it within the window. */
-function setPosition(menu: HTMLElement, place: MenuPosition): void {
+function setPosition(menu: HTMLElement, position: MenuPosition): void {
   const { width, height } = menu.getBoundingClientRect();
   const button = document.querySelector('.menu-button')?.getBoundingClientRect();
   const page = pageBounds();
-  const left = place === 'button' ? (button?.left ?? 0) : page.left + place.x / devicePixelRatio;
-  const top = place === 'button' ? (button?.bottom ?? 0) : page.top + place.y / devicePixelRatio;
-  const clamp = (offset: number, size: number, whole: number) =>
-    `${Math.max(MARGIN, Math.min(offset, whole - size - MARGIN)) / menu.currentCSSZoom}px`;
+  const left =
+    position === 'button' ? (button?.left ?? 0) : page.left + position.x / devicePixelRatio;
+  const top =
+    position === 'button' ? (button?.bottom ?? 0) : page.top + position.y / devicePixelRatio;
+  const clamp = (offset: number, size: number, available: number) =>
+    `${Math.max(MARGIN, Math.min(offset, available - size - MARGIN)) / menu.currentCSSZoom}px`;
   menu.style.left = clamp(left, width, innerWidth);
   menu.style.top = clamp(top, height, innerHeight);
 }

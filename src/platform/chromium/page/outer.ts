@@ -100,9 +100,9 @@ function part(className: string): HTMLElement {
   return element;
 }
 
-function setColors(look: WindowColors): void {
-  background = look.background;
-  document.documentElement.style.colorScheme = look.dark ? 'dark' : 'light';
+function setColors(colors: WindowColors): void {
+  background = colors.background;
+  document.documentElement.style.colorScheme = colors.dark ? 'dark' : 'light';
   document.documentElement.style.background = background;
   updateThemeColor();
 }
@@ -142,8 +142,8 @@ const operations: OuterOperations = {
       }),
     );
   },
-  async showMenu(rows, place) {
-    const chosen = await showMenu(rows, place);
+  async showMenu(rows, position) {
+    const chosen = await showMenu(rows, position);
     focusPage();
     return chosen;
   },
@@ -158,8 +158,8 @@ const operations: OuterOperations = {
     focusPage();
     return choice;
   },
-  async showMessageAlone(message, look) {
-    setColors(look);
+  async showMessageAlone(message, colors) {
+    setColors(colors);
     const dialog = createMessageDialog(message);
     document.body.className = 'alone';
     document.body.append(dialog.element);

@@ -95,7 +95,7 @@ blockBrowserCommands((event) => {
 function connectPageWorld(secrets: PageBridgeSecrets): void {
   const response = prompt(secrets.startRequest);
   if (response === null) return;
-  const beginning = decodePlainData(response) as PageStartData;
+  const startData = decodePlainData(response) as PageStartData;
   const handOver = (event: Event) => {
     event.stopImmediatePropagation();
     const port = (event as MessageEvent).ports[0];
@@ -118,7 +118,7 @@ function connectPageWorld(secrets: PageBridgeSecrets): void {
       },
       ...receiver,
     });
-    dispatchEvent(new MessageEvent(secrets.handOver, { data: beginning }));
+    dispatchEvent(new MessageEvent(secrets.handOver, { data: startData }));
   };
   addEventListener(secrets.handOver, handOver, { once: true, capture: true });
 }
@@ -178,11 +178,11 @@ function restoreFocus(): void {
 }
 
 function followTitle(): void {
-  let told = '';
+  let reportedTitle = '';
   const follow = () => {
     const title = document.title.slice(0, TITLE_LIMIT);
-    if (title !== told) send({ type: 'title', title });
-    told = title;
+    if (title !== reportedTitle) send({ type: 'title', title });
+    reportedTitle = title;
   };
   addEventListener('DOMContentLoaded', () => {
     follow();

@@ -45,7 +45,7 @@ document.addEventListener('visibilitychange', () => {
 });
 
 /** Opens a view, and reports to the process what its page needs. */
-export function openView({ id, partition, place, isUntrusted = false }: NewView): void {
+export function openView({ id, partition, position, isUntrusted = false }: NewView): void {
   const element = document.createElement('controlledframe') as ControlledFrame;
   element.setAttribute('partition', partition);
   // Only visible if the process makes the page's own background transparent.
@@ -66,8 +66,8 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       showDialog: dialogs.showDialog,
       closeDialog: dialogs.closeDialog,
       leavePage: dialogs.leavePage,
-      place(wanted) {
-        positionBox(box, wanted);
+      place(position) {
+        positionBox(box, position);
         dialogs.updatePosition();
       },
       setZoom(factor) {
@@ -121,7 +121,7 @@ export function openView({ id, partition, place, isUntrusted = false }: NewView)
       downloadPdfFiles(element);
     },
   });
-  positionBox(box, place);
+  positionBox(box, position);
   element.src = id;
   document.body.append(box);
 }
@@ -167,15 +167,15 @@ function pageElement(): HTMLElement | undefined {
   return [...views.values()].find(({ box }) => box.dataset.layer === 'page')?.element;
 }
 
-function positionBox(box: HTMLElement, place: ViewPosition): void {
-  box.dataset.layer = place.layer;
-  const bounds = place.layer === 'page' ? undefined : place.bounds;
+function positionBox(box: HTMLElement, position: ViewPosition): void {
+  box.dataset.layer = position.layer;
+  const bounds = position.layer === 'page' ? undefined : position.bounds;
   Object.assign(box.style, {
     margin: bounds ? `${bounds.y}px 0 0 ${bounds.x}px` : '',
     width: bounds ? `${bounds.width}px` : '',
     height: bounds ? `${bounds.height}px` : '',
-    clipPath: place.layer === 'in' ? clipPathOf(place) : '',
-    pointerEvents: place.layer === 'in' && place.ignoresClicks ? 'none' : '',
+    clipPath: position.layer === 'in' ? clipPathOf(position) : '',
+    pointerEvents: position.layer === 'in' && position.ignoresClicks ? 'none' : '',
   });
 }
 
