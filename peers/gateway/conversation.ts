@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../src/common/language.ts';
 import type { TestUser } from '../common/test-users.ts';
-import { THINGS_TO_TRY } from '../harness/page/things-to-try.ts';
+import { EXAMPLE_QUESTIONS } from '../harness/page/example-questions.ts';
 import type { ToolResult } from '../harness/tool-results.ts';
 
 interface Conversation {
@@ -94,7 +94,7 @@ const isMissingFile = (result: ToolResult) =>
 
 function withThingsToTry({ zh, en }: Bilingual): Bilingual {
   const list = (language: 'zh' | 'en') =>
-    THINGS_TO_TRY.map((question) => `\n• ${question[language]}`).join('');
+    EXAMPLE_QUESTIONS.map((question) => `\n• ${question[language]}`).join('');
   return { zh: zh + list('zh'), en: en + list('en') };
 }
 

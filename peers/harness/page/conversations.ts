@@ -2,9 +2,9 @@ import { agent } from './agent.ts';
 import { type Conversation, createConversation } from './conversation.ts';
 import { createElement, queryElement } from './dom.ts';
 import { drafts } from './drafts.ts';
+import { EXAMPLE_QUESTIONS } from './example-questions.ts';
 import type { Model, Session, SessionTitle, SharedAssistant } from './protocol.ts';
 import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
-import { THINGS_TO_TRY } from './things-to-try.ts';
 
 export interface ConversationsOptions {
   readonly models: readonly Model[];
@@ -34,7 +34,7 @@ export function createConversations(options: ConversationsOptions): Conversation
   const model = queryElement('select', HTMLSelectElement, composer);
   const send = queryElement('[data-label="send"]', HTMLButtonElement);
   const stop = queryElement('[data-label="stop"]', HTMLButtonElement);
-  const thingsToTry = queryElement('#things-to-try', HTMLElement);
+  const exampleQuestions = queryElement('#example-questions', HTMLElement);
 
   const known = new Map<string, Conversation>();
   let shown = open();
@@ -89,8 +89,8 @@ export function createConversations(options: ConversationsOptions): Conversation
   model.onchange = () => localStorage.setItem('model', model.value);
   showMissingModels(models.length === 0);
 
-  thingsToTry.append(
-    ...THINGS_TO_TRY.map((text) => {
+  exampleQuestions.append(
+    ...EXAMPLE_QUESTIONS.map((text) => {
       const button = createTextElement('button', text, { type: 'button' });
       button.disabled = models.length === 0;
       button.onclick = () => {
@@ -177,7 +177,7 @@ async function greet(id: string | undefined): Promise<void> {
   const title = queryElement('#greeting h2', HTMLElement);
   const about = queryElement('#assistant-about', HTMLElement);
   const assistant = id === undefined ? undefined : await findAssistant(id);
-  queryElement('#things-to-try', HTMLElement).hidden = assistant !== undefined;
+  queryElement('#example-questions', HTMLElement).hidden = assistant !== undefined;
   about.hidden = assistant === undefined;
   about.textContent = assistant?.description || assistant?.instructions || '';
   if (assistant) setLiteralText(title, assistant.name);

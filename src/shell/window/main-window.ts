@@ -98,8 +98,8 @@ export function createMainWindow(
   let closedByUser = false;
   /** What the window has loaded: "agent", or the address of one of the app's own pages. */
   let loadedContent = '';
-  /** Increased by every draw, so that an older draw notices that it is stale. */
-  let navigationVersion = 0;
+  /** Increased by each new load of the window's page, so that an older load knows it is stale. */
+  let drawGeneration = 0;
 
   /**
    * Returns a function that tells whether the user has closed the window since. A page that is
@@ -179,10 +179,10 @@ export function createMainWindow(
    */
   function beginDraw(window: DesktopWindow): () => boolean {
     sideWindows.closeAll();
-    navigationVersion += 1;
-    const version = navigationVersion;
+    drawGeneration += 1;
+    const generation = drawGeneration;
     window.page.stop();
-    return () => window.destroyed || version !== navigationVersion;
+    return () => window.destroyed || generation !== drawGeneration;
   }
 
   /** Shows one of the app's own pages. */

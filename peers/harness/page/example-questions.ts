@@ -4,7 +4,7 @@ import type { Bilingual } from '../../../src/common/language.ts';
  * Questions that the stand-ins can really answer. `npm start` brings the web site and the file. The
  * model's stand-in lists them, too.
  */
-export const THINGS_TO_TRY: readonly Bilingual[] = [
+export const EXAMPLE_QUESTIONS: readonly Bilingual[] = [
   {
     zh: '去灯塔的船几点开？http://harbour.test/zh/ferries',
     en: 'When do the ferries to the lighthouse leave? http://harbour.test/ferries',
