@@ -126,7 +126,7 @@ export function installPageBridge(dependencies: PageBridgeDependencies): PageBri
     try {
       return options.initialData(page);
     } catch (error) {
-      log(`[platform] a page begins without its data: ${describeError(error)}`);
+      log(`[platform] a page starts without its data: ${describeError(error)}`);
       return null;
     }
   }

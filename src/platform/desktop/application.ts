@@ -101,7 +101,7 @@ export function createApplication(options: {
     if (prevented) return;
     ending = true;
     void Promise.race([stopBrowser(), sleep(QUIT_TIMEOUT_MS)])
-      .catch((error) => log(`[platform] the browser did not end well: ${describeError(error)}`))
+      .catch((error) => log(`[platform] the browser did not stop: ${describeError(error)}`))
       .then(() => exit(exitCode));
   }
 
