@@ -3,6 +3,11 @@ import { join } from 'node:path';
 
 /** Timeout for one command, so that a page that hangs cannot block a test. */
 const COMMAND_TIMEOUT_MS = 120_000;
+/**
+ * Longest wait for the response to a mouse event. The browser sends none if the page under the mouse
+ * is replaced at that moment. Tests see by the result whether a click has reached a page.
+ */
+const MOUSE_TIMEOUT_MS = 5000;
 /** An unused connection stays open this long, because another command mostly follows. */
 const IDLE_MS = 500;
 
@@ -133,7 +138,10 @@ async function connect(port: number, forget: () => void): Promise<BrowserConnect
         waiting.delete(id);
         resolve(response);
       };
-      const limit = setTimeout(settle, COMMAND_TIMEOUT_MS, { error: { message: 'No response.' } });
+      const limit =
+        method === 'Input.dispatchMouseEvent'
+          ? setTimeout(settle, MOUSE_TIMEOUT_MS, {})
+          : setTimeout(settle, COMMAND_TIMEOUT_MS, { error: { message: 'No response.' } });
       waiting.set(id, { session, settle });
       socket.send(JSON.stringify({ id, method, params: parameters, sessionId: session }));
       if (socket.readyState !== WebSocket.OPEN) giveUp(() => true);
