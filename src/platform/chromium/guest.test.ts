@@ -601,5 +601,6 @@ test('frees the memory of closed guests', async (t) => {
     guest.close();
     await eventually(() => guest.destroyed);
   }
-  assert.equal(await countFrames(), before);
+  // The last element may be in use for a moment longer.
+  await eventually(async () => (await countFrames()) <= before);
 });
