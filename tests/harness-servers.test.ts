@@ -12,8 +12,8 @@ test('offers files and databases of the signed-in user only to the agent', async
   const harness = createHarnessControl(launch());
 
   const files = { server: 'MY_FILES', method: 'POST', path: '/v1/my-files', body: {} };
-  const answer = await harness.call(files);
-  assert.deepEqual([answer.status, answer.chunks[0]?.text], [200, '{"kind":"scope-changed"}']);
+  const response = await harness.call(files);
+  assert.deepEqual([response.status, response.chunks[0]?.text], [200, '{"kind":"scope-changed"}']);
   const { RAVK_MY_FILES_PORT: port, RAVK_MY_FILES_TOKEN: token } = environment;
   for (const [host, authorization, body, status] of [
     ['localhost', `Bearer ${token}`, '{}', 403],

@@ -25,7 +25,7 @@ test('tells users whose account cannot be used here why, and keeps them signed o
     assert.equal(existsSync(join(app.directory, 'auth.json')), false, notice);
   }
   await until(
-    'each of the five to be forgotten by the auth server',
+    'the auth server to revoke all five sign-ins',
     () => authServer.requests.filter(({ path }) => path.endsWith('/revoke')).length === 5,
   );
 

@@ -71,6 +71,6 @@ test('counts only the last of several sign-ins', async (t) => {
   await user.sees('Mei Lin');
 
   // The agent's page cannot use these requests.
-  const answers = 'Promise.all([ravkLogin.start(), ravkLogin.cancel(), ravkLogin.copyLink()])';
-  assert.deepEqual(await user.evaluate(answers), Array(3).fill({ ok: false }));
+  const calls = 'Promise.all([ravkLogin.start(), ravkLogin.cancel(), ravkLogin.copyLink()])';
+  assert.deepEqual(await user.evaluate(calls), Array(3).fill({ ok: false }));
 });

@@ -30,8 +30,8 @@ test('signs out or erases everything, even while the auth server is silent', asy
 
     // Simulates a program of the previous user's agent that still runs.
     const headers = { authorization: `Bearer ${token}` };
-    const answer = await fetch(`http://127.0.0.1:${port}/v1/models`, { headers });
-    assert.equal(answer.headers.get('x-zavro-error-code'), 'invalid_broker_token');
+    const response = await fetch(`http://127.0.0.1:${port}/v1/models`, { headers });
+    assert.equal(response.headers.get('x-zavro-error-code'), 'invalid_broker_token');
   });
 
   await t.test('keeps erased data erased, whatever the page still stores', async () => {
