@@ -292,18 +292,28 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       field.focus();
     }`);
       const field = 'document.querySelector("input").value';
-      await chrome.opens('http://shop.test/orders');
-      await sleep(300);
-      let isTyping = true;
-      const typing = (async () => {
-        while (isTyping) await user.presses('b');
-      })();
-      await link.request('tabs.focus', { tabId });
-      await page.see(`${field} = ''`);
-      await sleep(SETTLED_MS);
-      isTyping = false;
-      await typing;
-      assert.equal(await page.see(field), '');
+      /** Returns false if this computer was too busy to type without a pause. */
+      const typesElsewhere = async () => {
+        await chrome.opens('http://shop.test/orders');
+        await sleep(300);
+        let isTyping = true;
+        let longestPause = 0;
+        const typing = (async () => {
+          for (let last = performance.now(); isTyping; last = performance.now()) {
+            await user.presses('b');
+            longestPause = Math.max(longestPause, performance.now() - last);
+          }
+        })();
+        await link.request('tabs.focus', { tabId });
+        await page.see(`${field} = ''`);
+        await sleep(SETTLED_MS);
+        isTyping = false;
+        await typing;
+        if (longestPause > 300) return false;
+        assert.equal(await page.see(field), '');
+        return true;
+      };
+      await until('fast typing', typesElsewhere);
       await until('the pause to end', async () => {
         await sleep(SETTLED_MS + 100);
         await user.presses('b');
@@ -381,25 +391,32 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     }`);
       const tricks = {
         uncovered: ['lure.showPopover()', 'lure.hidePopover()'],
-        scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 50)'],
+        scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 5)'],
       };
-      for (const [name, [before = '', after = '']] of Object.entries(tricks)) {
+      /** Returns false if this computer was too busy to click in time. */
+      const clicksAfter = async (name: string, before: string, after: string) => {
         told.length = 0;
         await asks(name);
         await user.sees(`要在「${name}」中输入吗？`);
         await page.see(before);
         await sleep(SETTLED_MS);
-        await page.see(after);
-        await sleep(200);
         const { x, y } = await firstAnswer();
+        const start = performance.now();
+        await page.see(after);
         await page.press(x, y);
+        if (performance.now() - start > 300) return false;
         await sleep(SETTLED_MS);
         assert.equal(told.includes('confirm.answer allow-once'), false, name);
         await until('the answer', async () => {
-          await sleep(SETTLED_MS);
           await page.press(x, y);
+          await sleep(SETTLED_MS);
           return told.includes('confirm.answer allow-once');
         });
+        return true;
+      };
+      for (const [name, [before = '', after = '']] of Object.entries(tricks)) {
+        let attempts = 0;
+        await until(name, () => clicksAfter(`${name} ${++attempts}`, before, after));
       }
       await page.see('lure.remove()');
     },
