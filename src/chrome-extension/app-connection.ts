@@ -37,7 +37,12 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
   /** Why the app has rejected this extension. Cleared when the connection ends. */
   let refusal: AppConnectionStatus | undefined;
 
-  async function answer(from: Port, id: number, method: string, parameters: object): Promise<void> {
+  async function respond(
+    from: Port,
+    id: number,
+    method: string,
+    parameters: object,
+  ): Promise<void> {
     let response: object;
     try {
       const act = Object.hasOwn(methods, method) ? methods[method] : undefined;
@@ -51,9 +56,9 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
     if (from === port) from.postMessage({ type: 'response', id, ...response });
   }
 
-  function hear(from: Port, message: Record<string, unknown>): void {
+  function handleMessage(from: Port, message: Record<string, unknown>): void {
     const { type, id, method, params = {} } = message;
-    if (type === 'request') void answer(from, Number(id), String(method), Object(params));
+    if (type === 'request') void respond(from, Number(id), String(method), Object(params));
     if (type === 'welcome') {
       welcomed = true;
       retries = [...RETRIES_MS];
@@ -73,7 +78,7 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
       const [hostName, profileId] = await Promise.all([readHostName(), readProfileId()]);
       const opened = chrome.runtime.connectNative(hostName);
       port = opened;
-      opened.onMessage.addListener((message) => hear(opened, Object(message)));
+      opened.onMessage.addListener((message) => handleMessage(opened, Object(message)));
       opened.onDisconnect.addListener(() => {
         // Unless this is read, Chrome lists it as an error of the extension.
         void chrome.runtime.lastError;

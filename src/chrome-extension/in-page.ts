@@ -24,7 +24,7 @@ declare global {
  */
 type FocusKind = 'secret' | 'frame' | 'text' | 'other';
 
-const STAY_MS = 500;
+const WATCH_INTERVAL_MS = 500;
 /** Modifier keys do nothing to a page by themselves. */
 const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift']);
 
@@ -41,10 +41,10 @@ function begin(): void {
   const tell = (message: ContentScriptMessage) => port.postMessage(message);
   const overlay = window === top ? createAgentOverlay(tell) : undefined;
   // A page may remove the overlay, cover it, or replace its whole document.
-  const staying = setInterval(() => {
+  const watching = setInterval(() => {
     listen();
     overlay?.raise();
-  }, STAY_MS);
+  }, WATCH_INTERVAL_MS);
   let isOver = false;
   let yielded = false;
   /**
@@ -64,17 +64,17 @@ function begin(): void {
   });
   function end(): void {
     isOver = true;
-    clearInterval(staying);
+    clearInterval(watching);
     overlay?.remove();
     removeEventListener('pagehide', end);
-    removeEventListener('keydown', hear, true);
+    removeEventListener('keydown', handleInput, true);
     removeEventListener('compositionstart', stopStrayComposition, true);
-    removeEventListener('pointerdown', hear, true);
+    removeEventListener('pointerdown', handleInput, true);
     globalThis.orvaneInPage = undefined;
   }
   port.onDisconnect.addListener(end);
 
-  function hear(event: Event): void {
+  function handleInput(event: Event): void {
     if (!event.isTrusted || (event instanceof KeyboardEvent && leadsElsewhere(event))) return;
     if (event instanceof KeyboardEvent) {
       const isAgentKey = event.key === agentKey;
@@ -117,9 +117,9 @@ function begin(): void {
   function listen(): void {
     // When the user goes back to the page, the document continues as it was, but without its port.
     addEventListener('pagehide', end);
-    addEventListener('keydown', hear, true);
+    addEventListener('keydown', handleInput, true);
     addEventListener('compositionstart', stopStrayComposition, true);
-    addEventListener('pointerdown', hear, true);
+    addEventListener('pointerdown', handleInput, true);
   }
   listen();
 }

@@ -23,12 +23,12 @@ export interface PageDriver {
    * Call when the user has used the page. The focus may have moved, so the agent cannot type before
    * it clicks.
    */
-  loseFocus(tabId: number): void;
+  noteUserInput(tabId: number): void;
   /**
    * Returns true if the agent has used mouse or keyboard so recently that it may have caused an
    * event.
    */
-  actedLately(): boolean;
+  hasActedRecently(): boolean;
 }
 
 export interface PageDriverOptions {
@@ -39,7 +39,7 @@ export interface PageDriverOptions {
 }
 
 const PROTOCOL_VERSION = '1.3';
-const LATELY_MS = 2000;
+const RECENT_MS = 2000;
 const FRAMES_MS = 5000;
 /** Shorter than the app's timeout for a command. The part that has loaded by then can be read. */
 const WAKE_MS = 10_000;
@@ -56,7 +56,7 @@ const LEAVING = 'the tab is on its way to another page; try again.';
 const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
 
 export function createPageDriver({ tell, expectArrival, settings }: PageDriverOptions): PageDriver {
-  let actedAt = -LATELY_MS;
+  let actedAt = -RECENT_MS;
   const usedByUser = new Set<number>();
 
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
@@ -67,7 +67,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
   });
   chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
     if (tabId === undefined) return;
-    giveBack(tabId);
+    restorePageFunctions(tabId);
     tell('debugger.detached', { tabId, reason });
   });
 
@@ -77,7 +77,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
 
   async function detach({ tabId }: { readonly tabId: number }): Promise<void> {
     await chrome.debugger.detach({ tabId });
-    giveBack(tabId);
+    restorePageFunctions(tabId);
   }
 
   return Object.freeze<PageDriver>({
@@ -85,7 +85,7 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
       // A debugger from before this worker was suspended would be in the way. Those of other
       // extensions are not affected.
       await detach({ tabId }).catch(() => {});
-      await wake(tabId);
+      await loadDiscardedTab(tabId);
       await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
     },
     detach,
@@ -137,13 +137,13 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
         if (tabId !== undefined) detach({ tabId }).catch(() => {});
       }
     },
-    loseFocus: (tabId) => void usedByUser.add(tabId),
-    actedLately: () => performance.now() - actedAt < LATELY_MS,
+    noteUserInput: (tabId) => void usedByUser.add(tabId),
+    hasActedRecently: () => performance.now() - actedAt < RECENT_MS,
   });
 }
 
 /** Loads a tab that Chrome has discarded. Until then, its page does not respond. */
-async function wake(tabId: number): Promise<void> {
+async function loadDiscardedTab(tabId: number): Promise<void> {
   const { status, windowId } = await chrome.tabs.get(tabId);
   if (status !== 'unloaded') return;
   const loaded = new Promise<void>((done) => {
@@ -169,7 +169,7 @@ async function wake(tabId: number): Promise<void> {
  * Gives the user's page its own `print` and `open` back, which were replaced while the agent worked
  * there.
  */
-function giveBack(tabId: number): void {
+function restorePageFunctions(tabId: number): void {
   const func = () => {
     window.print = Object(print).own ?? print;
     window.open = Object(open).own ?? open;

@@ -31,8 +31,8 @@ for (const place of document.querySelectorAll<HTMLElement>('[data-label]')) {
   if (place instanceof HTMLInputElement) place.placeholder = place.ariaLabel;
 }
 
-onConnectionStatusChange(showPresence);
-void readConnectionStatus().then(showPresence);
+onConnectionStatusChange(showConnection);
+void readConnectionStatus().then(showConnection);
 onSiteSettings(show);
 void readSiteSettings().then(show);
 
@@ -134,7 +134,7 @@ async function change(
 /** Changes an entry of the lists. If that fails, the lists show the stored settings again. */
 async function changeListed(update: (settings: SiteSettings) => SiteSettings): Promise<void> {
   const problem = await change(update);
-  say('site-problem', problem);
+  showProblem('site-problem', problem);
   if (problem !== undefined) show(await readSiteSettings());
 }
 
@@ -148,19 +148,19 @@ function form(
   entered.addEventListener('submit', async (event) => {
     event.preventDefault();
     const problem = await take(new FormData(entered));
-    say(problemId, problem);
+    showProblem(problemId, problem);
     if (problem === undefined) entered.reset();
   });
   return entered;
 }
 
-function say(id: string, text: string | undefined): void {
+function showProblem(id: string, text: string | undefined): void {
   const place = element(id);
   place.textContent = text ?? '';
   place.hidden = text === undefined;
 }
 
-function showPresence(status: keyof typeof CONNECTION_STATUS_TEXTS): void {
+function showConnection(status: keyof typeof CONNECTION_STATUS_TEXTS): void {
   connection.textContent = CONNECTION_STATUS_TEXTS[status][language];
 }
 

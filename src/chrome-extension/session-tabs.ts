@@ -42,7 +42,7 @@ export interface SessionTabs {
 export interface SessionTabsOptions {
   readonly tell: AppConnection['tell'];
   readonly settings: () => Promise<SiteSettings>;
-  readonly agentActedLately: () => boolean;
+  readonly hasAgentActedRecently: () => boolean;
   readonly expectArrival: (tabId: number) => Promise<void>;
 }
 
@@ -65,7 +65,7 @@ const NAVIGATION_TIMEOUT_MS = 10_000;
 const IDLE_SECONDS = 15;
 
 export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
-  const { tell, settings, agentActedLately, expectArrival } = options;
+  const { tell, settings, hasAgentActedRecently, expectArrival } = options;
   const groups = new Map<string, number>();
   const owners = new Map<number, string>();
   const opened = new Set<number>();
@@ -73,11 +73,11 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
    * Runs requests and Chrome's events one after the other. Otherwise, a tab could appear in a group
    * that is not known yet.
    */
-  const inTurn = createQueue();
+  const enqueue = createQueue();
   /** The active tab of each window. */
   const front = new Map<number, number>();
 
-  void inTurn(async () => {
+  void enqueue(async () => {
     const stored = await chrome.storage.session.get<{ [KEY]?: Memory }>(KEY);
     const memory = stored[KEY] ?? EMPTY;
     for (const [sessionId, groupId] of Object.entries(memory.groups))
@@ -91,7 +91,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
 
   /** Runs a change after all earlier ones, and stores the result. */
   function change<Result>(work: () => Promise<Result>): Promise<Result> {
-    return inTurn(async () => {
+    return enqueue(async () => {
       try {
         return await work();
       } finally {
@@ -126,17 +126,17 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     return chrome.tabs.query({ groupId: group.id });
   }
 
-  function leave(tabId: number): void {
+  function forgetTab(tabId: number): void {
     owners.delete(tabId);
     opened.delete(tabId);
   }
 
-  function regrouped(tabId: number, groupId: number, url: string): void {
+  function handleGroupChange(tabId: number, groupId: number, url: string): void {
     const before = owners.get(tabId);
     const now = [...groups].find(([, each]) => each === groupId)?.[0];
     if (now === before) return;
     if (before !== undefined) {
-      leave(tabId);
+      forgetTab(tabId);
       tell('tabs.ungrouped', { tabId, sessionId: before, url });
     }
     if (now !== undefined) {
@@ -150,12 +150,12 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     void change(async () => {
       // While a group moves to another window, its tabs are briefly outside.
       const { groupId, url = '' } = await chrome.tabs.get(tabId);
-      regrouped(tabId, groupId, url);
+      handleGroupChange(tabId, groupId, url);
     }).catch(() => {});
   });
   chrome.tabs.onRemoved.addListener((tabId) => {
     tell('tabs.removed', { tabId });
-    void change(async () => leave(tabId));
+    void change(async () => forgetTab(tabId));
   });
   // Chrome gives a discarded tab a new id.
   chrome.tabs.onReplaced.addListener((tabId, before) => {
@@ -164,16 +164,16 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       if (owner === undefined) return;
       owners.set(tabId, owner);
       if (opened.has(before)) opened.add(tabId);
-      leave(before);
+      forgetTab(before);
     });
   });
   chrome.tabs.onCreated.addListener((created) => {
-    const isAgentAtWork = agentActedLately();
+    const isAgentAtWork = hasAgentActedRecently();
     void change(async () => {
       const tabId = idOf(created);
       const { groupId, windowId, active, url = '' } = await chrome.tabs.get(tabId);
       // A tab that was opened by a page of the group belongs to the group from the start.
-      regrouped(tabId, groupId, url);
+      handleGroupChange(tabId, groupId, url);
       if (!isAgentAtWork || !owners.has(tabId)) return;
       opened.add(tabId);
       // Chrome has activated the new tab. Go back to the user's own, unless they have switched to
@@ -184,7 +184,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     }).catch(() => {});
   });
   chrome.tabs.onActivated.addListener(({ tabId, windowId }) => {
-    void inTurn(async () => void front.set(windowId, tabId));
+    void enqueue(async () => void front.set(windowId, tabId));
   });
 
   return Object.freeze<SessionTabs>({
@@ -192,7 +192,7 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       return { tabs: await Promise.all((await chrome.tabs.query({})).map(describe)) };
     },
     list: (session) =>
-      inTurn(async () => ({ tabs: await Promise.all((await tabsOf(session)).map(describe)) })),
+      enqueue(async () => ({ tabs: await Promise.all((await tabsOf(session)).map(describe)) })),
 
     create: ({ sessionId, title = GROUP_TITLE, color }) =>
       change(async () => {
@@ -237,12 +237,12 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
       change(async () => {
         const tabIds = (await tabsOf({ sessionId })).map(idOf);
         groups.delete(sessionId);
-        for (const [tabId, owner] of [...owners]) if (owner === sessionId) leave(tabId);
+        for (const [tabId, owner] of [...owners]) if (owner === sessionId) forgetTab(tabId);
         await ungroup(tabIds);
       }),
     refuse: ({ tabId }) =>
       change(async () => {
-        leave(tabId);
+        forgetTab(tabId);
         await ungroup([tabId]);
       }),
   });

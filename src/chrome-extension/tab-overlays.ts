@@ -56,9 +56,9 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
   const sessionOn = (tabId: number) => snapshot?.sessions.find((each) => each.tabId === tabId);
   const isShown = (tabId: number) => refusals.has(tabId) || sessionOn(tabId) !== undefined;
   const portsOf = (tabId: number) => [...(documents.get(tabId) ?? [])];
-  const drawerOf = (tabId: number) => portsOf(tabId).find(draws);
+  const overlayPortOf = (tabId: number) => portsOf(tabId).find(showsOverlay);
 
-  function viewOf(tabId: number): OverlayState {
+  function stateOf(tabId: number): OverlayState {
     const { theme = 'light', locale = 'zh' } = snapshot ?? {};
     const refusal = refusals.get(tabId);
     const known = sessionOn(tabId);
@@ -70,12 +70,12 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
 
   /** Settles when the document has applied the state. */
   function send(tabId: number, port: Port, arrival?: OverlayState['arrival']): Promise<void> {
-    const view = { ...viewOf(tabId), arrival };
+    const view = { ...stateOf(tabId), arrival };
     // A frame shows no overlay, and may belong to another site.
     const bare = { ...view, session: undefined, refusal: undefined };
     return new Promise((done) => {
       waiting.add({ port, number: view.number, done });
-      port.postMessage(draws(port) ? view : bare);
+      port.postMessage(showsOverlay(port) ? view : bare);
     });
   }
 
@@ -99,7 +99,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     }
   }
 
-  function seen(port: Port, number: number): void {
+  function resolveWaiters(port: Port, number: number): void {
     for (const waiter of waiting) {
       if (waiter.port !== port || waiter.number > number) continue;
       waiting.delete(waiter);
@@ -116,8 +116,8 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
 
   function show(tabId: number): void {
     if (isShown(tabId)) {
-      const drawer = drawerOf(tabId);
-      if (drawer) drawer.postMessage(viewOf(tabId));
+      const drawer = overlayPortOf(tabId);
+      if (drawer) drawer.postMessage(stateOf(tabId));
       else enter(tabId);
     } else {
       for (const port of portsOf(tabId)) leave(tabId, port);
@@ -133,11 +133,11 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     const ports = documents.get(tabId);
     ports?.delete(port);
     if (ports?.size === 0) documents.delete(tabId);
-    seen(port, lastNumber);
+    resolveWaiters(port, lastNumber);
   }
 
-  function hear(tabId: number, port: Port, message: ContentScriptMessage): void {
-    if (message.kind === 'shown') seen(port, message.number);
+  function handleMessage(tabId: number, port: Port, message: ContentScriptMessage): void {
+    if (message.kind === 'shown') resolveWaiters(port, message.number);
     if (message.kind === 'stray-key') {
       const arrival = arrivals.get(tabId);
       if (arrival) arrival.until = Math.max(arrival.until, performance.now() + TYPING_PAUSE_MS);
@@ -154,7 +154,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
       return;
     }
     // The agent's own click looks like the user's, and a frame has no overlay to click.
-    if (agent || !draws(port)) return;
+    if (agent || !showsOverlay(port)) return;
     if (message.kind === 'control') {
       tell('display.control', { sessionId, action: message.action });
     } else if (message.kind === 'reveal') {
@@ -168,13 +168,15 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     const tabId = port.sender?.tab?.id;
     if (tabId === undefined || !isShown(tabId)) return port.disconnect();
     documents.set(tabId, (documents.get(tabId) ?? new Set()).add(port));
-    port.onMessage.addListener((message: ContentScriptMessage) => hear(tabId, port, message));
+    port.onMessage.addListener((message: ContentScriptMessage) =>
+      handleMessage(tabId, port, message),
+    );
     port.onDisconnect.addListener(() => {
       void chrome.runtime.lastError;
       forget(tabId, port);
     });
     const arrival = arrivalAt(tabId);
-    if (draws(port) || arrival) void send(tabId, port, arrival && 'expected');
+    if (showsOverlay(port) || arrival) void send(tabId, port, arrival && 'expected');
     if (arrival?.inFront) void send(tabId, port, 'done');
   });
   chrome.webNavigation.onCommitted.addListener(({ tabId }) => {
@@ -200,7 +202,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
       else yielded.delete(tabId);
       const told = portsOf(tabId).map((port) => ({ port, shown: send(tabId, port) }));
       // Only the page itself shows the overlay. A frame may hang.
-      await told.find(({ port }) => draws(port))?.shown;
+      await told.find(({ port }) => showsOverlay(port))?.shown;
     },
     async expectArrival(tabId) {
       arrivals.set(tabId, { inFront: false, until: performance.now() + ARRIVAL_TIMEOUT_MS });
@@ -224,4 +226,4 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
 }
 
 /** Returns true for the page itself, which shows the overlay, and false for frames. */
-const draws = ({ sender }: Port): boolean => sender?.frameId === 0;
+const showsOverlay = ({ sender }: Port): boolean => sender?.frameId === 0;

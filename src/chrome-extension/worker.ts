@@ -24,11 +24,11 @@ const heldSettings = () => settings;
 const tell = (event: string, data: object) => link.tell(event, data);
 const expectArrival = (tabId: number) => overlays.expectArrival(tabId);
 const driver = createPageDriver({ tell, settings: heldSettings, expectArrival });
-const overlays = createTabOverlays({ tell, onUserInput: driver.loseFocus });
+const overlays = createTabOverlays({ tell, onUserInput: driver.noteUserInput });
 const tabs = createSessionTabs({
   tell,
   settings: heldSettings,
-  agentActedLately: driver.actedLately,
+  hasAgentActedRecently: driver.hasActedRecently,
   expectArrival,
 });
 

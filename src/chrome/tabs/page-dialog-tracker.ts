@@ -70,7 +70,7 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
     cdp.send(targetId, 'Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
   }
 
-  function letGoOn(targetId: string): void {
+  function answerDialog(targetId: string): void {
     const { type, text = '' } = dialogs.get(targetId) ?? {};
     if (!isOneOf(['alert', 'confirm', 'prompt'], type)) return;
     if (!isAgentAtWork(Number(targetId))) return;
@@ -81,13 +81,17 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
     cdp.send(targetId, 'Page.handleJavaScriptDialog', { accept }).catch(() => {});
   }
 
-  function hear(targetId: string, method: string, params: Readonly<Record<string, unknown>>): void {
+  function handleEvent(
+    targetId: string,
+    method: string,
+    params: Readonly<Record<string, unknown>>,
+  ): void {
     const { type, message, url, suggestedFilename } = params;
     switch (method) {
       case 'Page.javascriptDialogOpening':
         dialogs.set(targetId, { type, text: isText(message) ? message : '' });
         if (type === 'beforeunload') stayOnPage(targetId);
-        else letGoOn(targetId);
+        else answerDialog(targetId);
         return;
       case 'Page.javascriptDialogClosed':
         dialogs.delete(targetId);
@@ -111,12 +115,12 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
     if (event.kind === 'detached') {
       dialogs.delete(event.targetId);
       leftAt.delete(event.targetId);
-    } else hear(event.targetId, event.method, isRecord(event.params) ? event.params : {});
+    } else handleEvent(event.targetId, event.method, isRecord(event.params) ? event.params : {});
   });
 
   return Object.freeze<PageDialogTracker>({
     hasOpenDialog: (targetId) => dialogs.has(targetId),
-    closeDialog: letGoOn,
+    closeDialog: answerDialog,
     expectLeaving: (targetId) => void leftAt.set(targetId, performance.now()),
     forget: (targetId) => void dialogs.delete(targetId),
     takeNotes(targetId) {
