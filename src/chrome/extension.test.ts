@@ -403,8 +403,10 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         const { x, y } = await firstAnswer();
         const start = performance.now();
         await page.see(after);
+        // The question moves with the next frame.
+        await sleep(100);
         await page.press(x, y);
-        if (performance.now() - start > 300) return false;
+        if (performance.now() - start > 350) return false;
         await sleep(SETTLED_MS);
         assert.equal(told.includes('confirm.answer allow-once'), false, name);
         await until('the answer', async () => {
