@@ -44,7 +44,7 @@ export { type PageKeyboard, replaceText, setFieldValue } from './actions/replace
 export { type CheckFocus, sendInputTo } from './actions/reserved-input.ts';
 export { selectOptions } from './actions/select-options.ts';
 export { typingProblem } from './actions/typing-result.ts';
-export { findUploadFiles, type UploadErrors } from './actions/upload-files.ts';
+export { type UploadErrors, workspaceUploadFiles } from './actions/upload-files.ts';
 export { AGENT_WRITE_ACTIONS, isWriteAction, type WriteAction } from './actions/write-actions.ts';
 export {
   confirmationTargetOf,

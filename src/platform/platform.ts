@@ -800,7 +800,7 @@ export interface Notifications {
 }
 
 /** Shows a notification. Returns false if the system has no notifications. */
-export type ShowNotification = (
+export type NotificationPresenter = (
   text: NotificationText,
   onClick: () => void,
   onSettled?: (outcome: NotificationOutcome) => void,

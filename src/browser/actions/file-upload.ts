@@ -7,12 +7,12 @@ import {
   chooseFiles,
   elementToWrite,
   findFileField,
-  findUploadFiles,
   realPathOf,
   refOf,
   resolveElement,
   type UploadErrors,
   type WriteAction,
+  workspaceUploadFiles,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
 import { clickMiddle } from './click.ts';
@@ -42,7 +42,7 @@ export const fileUpload: GuestAction = async (context, args) => {
   }
   const isRelative = (path: unknown) => isText(path) && !isAbsolute(path);
   if (Array.isArray(paths) && paths.some(isRelative)) throw ERRORS.invalidPath();
-  const files = await findUploadFiles(workspaceRoot, paths, ERRORS);
+  const files = await workspaceUploadFiles(workspaceRoot, paths, ERRORS);
   const action = await uploadActionOf(context, args);
   const checkedTarget = await host.assertConfirmed(tab, action, args, signal);
   const element = await elementToWrite(context, args, checkedTarget);

@@ -163,12 +163,12 @@ export class AgentTabService {
   async closeSession(sessionId: string, cause = 'session ended'): Promise<void> {
     this.#confirmations.forget(sessionId);
     const session = this.#sessions.get(sessionId);
-    if (session) await this.#closeTabOf(session, cause);
+    if (session) await this.#closeSlot(session, cause);
   }
 
   async closeAll(cause = 'shutdown'): Promise<void> {
     await Promise.all(
-      [...this.#sessions.values()].map((session) => this.#closeTabOf(session, cause)),
+      [...this.#sessions.values()].map((session) => this.#closeSlot(session, cause)),
     );
   }
 
@@ -184,7 +184,7 @@ export class AgentTabService {
 
   /** Gives the tab to the user. Returns false if the document does not show that tab. */
   takeOver(document: RequestSender, lease: string): boolean {
-    const tab = this.#findTab(document, lease);
+    const tab = this.#hostedTab(document, lease);
     if (!tab) return false;
     if (tab.holder === 'user') return true;
     tab.holder = 'user';
@@ -199,7 +199,7 @@ export class AgentTabService {
    * that tab.
    */
   giveBack(document: RequestSender, lease: string): boolean {
-    const tab = this.#findTab(document, lease);
+    const tab = this.#hostedTab(document, lease);
     if (!tab) return false;
     if (tab.holder === 'agent') return true;
     const reason = tab.handoff ? ` reason=${tab.handoff.reason}` : '';
@@ -223,7 +223,7 @@ export class AgentTabService {
     return session;
   }
 
-  #findTab(document: RequestSender, lease: string): AgentTab | undefined {
+  #hostedTab(document: RequestSender, lease: string): AgentTab | undefined {
     const tabs = [...this.#sessions.values()].map(({ tab }) => tab);
     return tabs.find((tab) => tab?.lease === lease && tab.owner === document && !isTabGone(tab));
   }
@@ -243,7 +243,7 @@ export class AgentTabService {
           'There is no page to hand over yet. Open the page that needs the user with browser_navigate first, then call browser_request_handoff.',
         );
       }
-      tab = await this.#findOrOpenTab(session, request, signal);
+      tab = await this.#tabFor(session, request, signal);
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
       if (name === 'navigate') return await action({ host: this.#host, tab, signal }, args);
 
@@ -272,7 +272,7 @@ export class AgentTabService {
    * Returns the session's tab, or opens one. Rejects once after a loss, so that the agent learns
    * about it.
    */
-  async #findOrOpenTab(
+  async #tabFor(
     session: SessionState,
     request: AgentBrowserRequest,
     signal: AbortSignal,
@@ -355,7 +355,7 @@ export class AgentTabService {
     return pageLost();
   }
 
-  async #closeTabOf(session: SessionState, cause: string): Promise<void> {
+  async #closeSlot(session: SessionState, cause: string): Promise<void> {
     session.generation += 1;
     const { tab } = session;
     if (!tab) return;

@@ -1,6 +1,6 @@
 import { errorClassOf } from '../../common/errors.ts';
 import type { Bilingual, Language } from '../../common/language.ts';
-import type { DesktopWindow, ShowNotification } from '../../platform/index.ts';
+import type { DesktopWindow, NotificationPresenter } from '../../platform/index.ts';
 import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
 import { handoffBodies, handoffTitle, hiddenWindowNotice } from './texts.ts';
 
@@ -11,7 +11,7 @@ export interface DesktopAgentTabsOptions
   > {
   readonly window: () => DesktopWindow | undefined;
   readonly locale: () => Language;
-  readonly showNotification: ShowNotification;
+  readonly showNotification: NotificationPresenter;
   /** Shows the main window with the agent's page. */
   readonly openHarness: () => Promise<void>;
 }

@@ -1,7 +1,7 @@
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
-import type { ShowNotification } from '../../platform/index.ts';
+import type { NotificationPresenter } from '../../platform/index.ts';
 import type { ChromeConfirmBroker } from './confirm-broker.ts';
 import type { ChromeOperations } from './operations.ts';
 import { chromeConfirmNoticeText, chromeHandoffNoticeText, type NoticeText } from './texts.ts';
@@ -9,7 +9,7 @@ import { chromeConfirmNoticeText, chromeHandoffNoticeText, type NoticeText } fro
 export interface ChromeConfirmNotifierOptions {
   readonly broker: Pick<ChromeConfirmBroker, 'onAsk'>;
   readonly operations: Pick<ChromeOperations, 'onHandoff'>;
-  readonly show: ShowNotification;
+  readonly show: NotificationPresenter;
   readonly locale: () => Language;
   /** Returns true if the user sees the app's window, which shows the question. */
   readonly inFront: () => boolean;

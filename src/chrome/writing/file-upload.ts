@@ -5,10 +5,10 @@ import {
   chooseFiles,
   clickElement,
   elementBox,
-  findUploadFiles,
   refOf,
   resolveElement,
   type UploadErrors,
+  workspaceUploadFiles,
 } from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { ChromeToolError } from '../tool-error.ts';
@@ -47,7 +47,7 @@ export function createFileUpload({
   operations,
 }: ChromeWriterServices): ChromeWrite {
   return async (tab, caller, values, signal) => {
-    const find = () => findUploadFiles(caller.workspace, values.paths, UPLOAD_ERRORS);
+    const find = () => workspaceUploadFiles(caller.workspace, values.paths, UPLOAD_ERRORS);
     const files = await find();
     const wanted = refOf(tab, values);
     const names = files.map((file) => basename(file));

@@ -10,9 +10,9 @@ import {
   createAgentClipboards,
   DEFAULT_HIGH_RISK_SETTINGS,
   decideSiteAccess,
-  findUploadFiles,
   type SiteRule,
   urlHost,
+  workspaceUploadFiles,
 } from '../../page-automation/index.ts';
 import { createTestPages } from '../../page-automation/test-pages.ts';
 import type { ChromeCaller } from '../caller.ts';
@@ -459,7 +459,7 @@ test('uploads only files of the session’s workspace', async (t: TestContext) =
   mkdirSync(join(workspace, 'folder'));
   symlinkSync(join(outside, 'notes.txt'), join(workspace, 'link.txt'));
   const find = (folder: string | undefined, paths: readonly string[]) =>
-    findUploadFiles(folder, paths, UPLOAD_ERRORS);
+    workspaceUploadFiles(folder, paths, UPLOAD_ERRORS);
   assert.equal((await find(workspace, ['a.txt'])).length, 1);
   const cases = [
     [workspace, ['../notes.txt'], 'outside-workspace'],

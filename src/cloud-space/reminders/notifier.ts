@@ -2,8 +2,8 @@ import { fillIn, type Language, textsIn } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import type {
   NotificationOutcome,
+  NotificationPresenter,
   NotificationText,
-  ShowNotification,
 } from '../../platform/platform.ts';
 import type {
   AttentionItem,
@@ -26,7 +26,7 @@ export interface ReminderNotifier {
 }
 
 export interface ReminderNotifierOptions {
-  readonly show: ShowNotification;
+  readonly show: NotificationPresenter;
   readonly locale: () => Language;
   readonly selfId: () => string | undefined;
   readonly presence: () => { readonly windowFocused: boolean; readonly focus: CloudSpaceFocus };

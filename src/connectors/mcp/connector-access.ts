@@ -232,7 +232,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       const first = await currentAccessToken(minimumValidityMs);
       if (first.kind !== 'ok') return first;
       const outcome = await perform(first.accessToken);
-      if (outcome.kind !== 'unauthorized') return toAuthedOutcome(outcome);
+      if (outcome.kind !== 'unauthorized') return mapRawOutcome(outcome);
       // The address is not stored, so each run of the app learns it again.
       discoverAt(outcome.resourceMetadataUrl, 'upstream');
       if (first.accessToken === undefined) return recordAnonymousAuthRequired();
@@ -241,7 +241,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
       const second = await replaceRefusedToken(first.accessToken);
       if (second.kind !== 'ok') return second;
       const retried = await perform(second.accessToken);
-      if (retried.kind !== 'unauthorized') return toAuthedOutcome(retried);
+      if (retried.kind !== 'unauthorized') return mapRawOutcome(retried);
       const message =
         'Upstream rejected the retried call even after a successful credential refresh';
       state.recordUnavailable(generation, message);
@@ -250,7 +250,7 @@ export function createConnectorAccess(options: ConnectorAccessOptions): Connecto
   });
 }
 
-function toAuthedOutcome(
+function mapRawOutcome(
   outcome: Exclude<RpcOutcome, { readonly kind: 'unauthorized' }>,
 ): AuthedOutcome {
   const { kind } = outcome;

@@ -165,7 +165,7 @@ function savedNode(
 }
 
 /** Returns a file from the listing. Throws if it does not exist, or if its version is unknown. */
-export function fileNodeOf({ nodes }: MyFilesListing, id: string): VersionedFile {
+export function nodeOf({ nodes }: MyFilesListing, id: string): VersionedFile {
   const node = nodes.find((one) => one.id === id && one.kind === 'file');
   if (!node) throw new MyFilesFileError('not-found');
   const { byteSize, sha256 } = node;

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { MyFileNode } from '../records.ts';
-import { type CloudFilesOptions, createCloudFiles, fileNodeOf } from './cloud-files.ts';
+import { type CloudFilesOptions, createCloudFiles, nodeOf } from './cloud-files.ts';
 import { addDetails, MyFilesFileError, mapFileError, myFilesFileFailure } from './file-error.ts';
 import type { FileRequest, MyFilesAiResult } from './requests.ts';
 import type { AgentCall } from './scope.ts';
@@ -67,7 +67,7 @@ export function createMyFilesFileService(
   }
 
   async function download({ id }: Request<'download'>, request: AgentRequest) {
-    const file = fileNodeOf(await cloud.list(request), id);
+    const file = nodeOf(await cloud.list(request), id);
     const bytes = await cloud.read(file, request);
     const { name, sha256, byteSize: size } = file;
     const copies = await files.preserve(name, { working: bytes, original: bytes }, request);
@@ -76,7 +76,7 @@ export function createMyFilesFileService(
   }
 
   async function replace({ id, sha256, path }: Request<'replace'>, request: AgentRequest) {
-    const file = fileNodeOf(await cloud.list(request), id);
+    const file = nodeOf(await cloud.list(request), id);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict');
     const content = await files.read(path, request);
     const original = await cloud.read(file, request);
@@ -98,7 +98,7 @@ export function createMyFilesFileService(
     if (!receipt) throw new MyFilesFileError('invalid-save-token');
     const { id: cloudId, sha256 } = receipt;
     const cloudSaved = true;
-    const file = fileNodeOf(await cloud.list(request), cloudId);
+    const file = nodeOf(await cloud.list(request), cloudId);
     if (file.sha256 !== sha256) throw new MyFilesFileError('replace-conflict', { cloudSaved });
     const written = await mapFileError(
       () => files.writeLocal(localToken, receipt, request),
@@ -155,7 +155,7 @@ export function createMyFilesFileService(
       call: AgentCall,
     ): Promise<WorkingCopyPaths> {
       const request = await at(wantedFile.workspace, call);
-      const file = fileNodeOf(await cloud.list(request), wantedFile.id);
+      const file = nodeOf(await cloud.list(request), wantedFile.id);
       if (!isEditableLibraryTextName(file.name)) throw new MyFilesFileError('unsupported');
       if (file.sha256 !== wantedFile.sha256) throw new MyFilesFileError('replace-conflict');
       const original = await cloud.read(file, request);

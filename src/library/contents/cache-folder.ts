@@ -6,7 +6,7 @@ import { isSha256, sha256Of } from '../../common/sha256.ts';
 import type { FileVersion } from '../contracts.ts';
 
 /** Extension of incomplete downloads. */
-export const PART_EXTENSION = '.part';
+export const PART = '.part';
 
 /** Size limit for all copies of one file space. */
 const MY_FILES_CACHE_LIMIT_BYTES = 1024 ** 3;
@@ -19,7 +19,7 @@ export function cacheName({ id, sha256 }: Pick<FileVersion, 'id' | 'sha256'>): s
 
 /** Deletes incomplete downloads of an earlier run. Call before the first download. Never rejects. */
 export async function removePartialDownloads(directory: string): Promise<void> {
-  const parts = (await filesIn(directory)).filter((path) => path.endsWith(PART_EXTENSION));
+  const parts = (await filesIn(directory)).filter((path) => path.endsWith(PART));
   await Promise.allSettled(parts.map((path) => rm(path, { force: true })));
 }
 
@@ -27,8 +27,8 @@ export async function removePartialDownloads(directory: string): Promise<void> {
  * Deletes the copies that were not used for the longest time until the rest fits the size limit. Never
  * deletes the file `kept`. Returns the number of free bytes.
  */
-export async function evictCopies(directory: string, kept: string, log: Log): Promise<number> {
-  const paths = (await filesIn(directory)).filter((path) => !path.endsWith(PART_EXTENSION));
+export async function evict(directory: string, kept: string, log: Log): Promise<number> {
+  const paths = (await filesIn(directory)).filter((path) => !path.endsWith(PART));
   const results = await Promise.allSettled(
     paths.map(async (path) => {
       const { size, mtimeMs } = await stat(path);

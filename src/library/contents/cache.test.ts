@@ -10,7 +10,7 @@ import type { NetworkFetch } from '../../platform/index.ts';
 import { ownerFolder } from '../spaces/owner.ts';
 import { createTestOwner } from '../test-owner.ts';
 import { createMyFilesCache } from './cache.ts';
-import { cacheName, evictCopies } from './cache-folder.ts';
+import { cacheName, evict } from './cache-folder.ts';
 
 const MEI = { slug: 'juniper', userId: 'mei' };
 const GIBIBYTE = 1024 ** 3;
@@ -126,7 +126,7 @@ test('deletes the copies that were not used for the longest time, and incomplete
 
   // A file that exceeds the limit on its own is kept alone.
   await place('colleague', 'film', 1.5 * GIBIBYTE, 4000);
-  await evictCopies(directory, join(directory, 'colleague', 'film'), assert.fail);
+  await evict(directory, join(directory, 'colleague', 'film'), assert.fail);
   assert.deepEqual(copies(), ['film']);
 });
 

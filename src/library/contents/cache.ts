@@ -11,15 +11,9 @@ import type { NetworkFetch } from '../../platform/index.ts';
 import type { CachedCopy, FileVersion, MyFilesCache, MyFilesClient } from '../contracts.ts';
 import type { MyFilesResult } from '../records.ts';
 import { createOwnerCheck, ownerFolder } from '../spaces/owner.ts';
-import {
-  cacheName,
-  evictCopies,
-  PART_EXTENSION,
-  removeCopies,
-  removePartialDownloads,
-} from './cache-folder.ts';
+import { cacheName, evict, PART, removeCopies, removePartialDownloads } from './cache-folder.ts';
 import { createCopyCheck } from './copy-check.ts';
-import { receiveFile } from './receive-file.ts';
+import { receive } from './receive-file.ts';
 
 export interface MyFilesCacheOptions {
   readonly client: Pick<MyFilesClient, 'owner' | 'call'>;
@@ -74,7 +68,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
   const partsRemoved = removePartialDownloads(directory);
-  /** Bytes that can be added before `evictCopies` must run again. */
+  /** Bytes that can be added before `evict` must run again. */
   let freeBytes = 0;
   const writing = createBackgroundWork();
   let current: OwnerDownloads = { end: new AbortController(), copies: new Map() };
@@ -107,16 +101,16 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
    * Never rejects.
    */
   async function download(file: FileVersion, path: string, address: string, requester: Requester) {
-    const part = `${path}.${randomBytes(6).toString('hex')}${PART_EXTENSION}`;
+    const part = `${path}.${randomBytes(6).toString('hex')}${PART}`;
     try {
       const { signal } = requester;
-      const result = await receiveFile({ fetch, address, file, path: part, signal, log });
+      const result = await receive({ fetch, address, file, path: part, signal, log });
       if (!requester.isCurrent()) return 'signed-out';
       if (result !== 'ok') return result;
       await renameWithRetry(part, path);
       await check.accept(path);
       freeBytes -= file.byteSize;
-      if (freeBytes < 0) freeBytes = await evictCopies(directory, path, log);
+      if (freeBytes < 0) freeBytes = await evict(directory, path, log);
       return 'ok';
     } catch (error) {
       log(`download failed (${errorClassOf(error)})`);

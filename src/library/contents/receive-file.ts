@@ -26,7 +26,7 @@ interface ReceiveOptions {
  * Downloads a file to the disk and checks its content. Never rejects. When it resolves, nothing writes any
  * more. The caller deletes an incomplete file.
  */
-export async function receiveFile(options: ReceiveOptions): Promise<'ok' | ContentFailure> {
+export async function receive(options: ReceiveOptions): Promise<'ok' | ContentFailure> {
   const { file, path, signal, log } = options;
   const exceeded = () => new DOMException('The download has stalled.', 'TimeoutError');
   const limit = { milliseconds: STALL_MS, exceeded, signal };

@@ -69,7 +69,7 @@ function createFolderUpload(options: DropOptions) {
   const isOwner = createOwnerCheck(client);
   let queued = 0;
   let skipped = 0;
-  let isFull = false;
+  let capped = false;
 
   async function add(folder: DroppedFolder): Promise<void> {
     const { path, root, parentId, level } = folder;
@@ -92,7 +92,7 @@ function createFolderUpload(options: DropOptions) {
     if (!content) return reject('read-failed');
     const { id } = created.value;
     const files = content.files.slice(0, MAX_DROP_FILES - queued);
-    isFull ||= files.length < content.files.length;
+    capped ||= files.length < content.files.length;
     const links = files.filter((file) => content.links.has(file));
     const others = files.filter((file) => !content.links.has(file));
     // A file can wait for a long time, and may be replaced by a link until it is uploaded.
@@ -100,10 +100,10 @@ function createFolderUpload(options: DropOptions) {
     skipped += content.skipped;
     queue.reject(content.outside, id, 'not-a-file');
     for (const inner of content.folders) {
-      if (isFull) break;
+      if (capped) break;
       await add({ path: inner, root, parentId: id, level: level + 1, mayExist: false });
     }
-    if (isFull && isOwner()) queue.reject([name], id, 'too-many-files');
+    if (capped && isOwner()) queue.reject([name], id, 'too-many-files');
   }
 
   return { add, counts: () => ({ queued, skipped }) };

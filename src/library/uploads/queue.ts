@@ -134,7 +134,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   function addRows(added: readonly Entry[]): number {
     entries = [...entries, ...added];
     if (added.length > 0) changed();
-    startQueued();
+    pump();
     return added.length;
   }
 
@@ -146,7 +146,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   function queueAgain(entry: Entry, upload: FileUpload): true {
     entry.upload = upload;
     updateRow(entry, { status: 'queued', sentBytes: 0 });
-    startQueued();
+    pump();
     return true;
   }
 
@@ -169,7 +169,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     }
     if (signal.aborted) return;
     endPause();
-    startQueued();
+    pump();
   }
 
   function endPause(): void {
@@ -177,7 +177,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     pause = undefined;
   }
 
-  function startQueued(): void {
+  function pump(): void {
     if (pause) return;
     const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
     const free = DEFAULT_CONCURRENCY - running.length;
@@ -196,7 +196,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     }
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
     if (outcome.kind === 'done') endPause();
-    startQueued();
+    pump();
   }
 
   async function uploadDirect(
@@ -326,7 +326,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (retryFolder) {
         updateRow(entry, { status: 'preparing' });
         void retryFolder().finally(() => remove(entry));
-        startQueued();
+        pump();
         return true;
       }
       if (!upload.namePolicy) return queueAgain(entry, upload);

@@ -22,7 +22,7 @@ export interface UploadErrors {
  * Returns the real paths of the files that the agent wants to upload. Rejects if any of them is not
  * a file in the workspace folder, also if it is a link that leads out of there.
  */
-export async function findUploadFiles(
+export async function workspaceUploadFiles(
   workspace: unknown,
   paths: unknown,
   errors: UploadErrors,

@@ -1,7 +1,7 @@
 import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import { type AutomationNotification, isTaskSession } from '../../harness/index.ts';
-import type { ShowNotification } from '../../platform/index.ts';
+import type { NotificationPresenter } from '../../platform/index.ts';
 import { automationNotificationText } from './texts.ts';
 
 /** Shows notifications about the results of the user's automations. */
@@ -12,7 +12,7 @@ export interface AutomationNotifier {
 }
 
 export interface NotifierOptions {
-  readonly show: ShowNotification;
+  readonly show: NotificationPresenter;
   readonly locale: () => Language;
   /** Shows the agent's page, which then asks for the session to open. */
   readonly reveal: () => void;

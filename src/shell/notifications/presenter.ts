@@ -1,5 +1,5 @@
 import { describeError } from '../../common/errors.ts';
-import type { ShowNotification } from '../../platform/index.ts';
+import type { NotificationPresenter } from '../../platform/index.ts';
 import type { CoreServices } from '../core-services.ts';
 
 /**
@@ -12,7 +12,7 @@ export function createNotificationPresenter({
 }: {
   readonly platform: Pick<CoreServices['platform'], 'notifications'>;
   readonly wall: Pick<CoreServices['wall'], 'admitted'>;
-}): ShowNotification {
+}): NotificationPresenter {
   return (text, onClick, onSettled = () => {}) => {
     if (!notifications.supported) return false;
     notifications.show(text).then(

@@ -87,12 +87,12 @@ export class PlivexManagedSkillStore {
 
   async #installNow(input: ManagedSkillInstall): Promise<ManagedSkillRecord> {
     const { skillId, displayName } = input;
-    const entries = withReason('bundle-invalid', () => {
+    const entries = classified('bundle-invalid', () => {
       assertSkillId(skillId);
       if (displayName.trim() === '') throw new Error('Skill display name is required.');
       return readSkillArchive(input.bundle);
     });
-    const contentHash = withReason('hash-mismatch', () =>
+    const contentHash = classified('hash-mismatch', () =>
       assertContentHash(input.contentHash, entries),
     );
     const folder = this.#folderOf(skillId);
@@ -218,7 +218,7 @@ async function allOrNothing(
   }
 }
 
-function withReason<Value>(reason: ManagedSkillInstallReason, check: () => Value): Value {
+function classified<Value>(reason: ManagedSkillInstallReason, check: () => Value): Value {
   try {
     return check();
   } catch (error) {

@@ -39,7 +39,7 @@ export function registerMaterialPickerIpc(options: {
     for (const path of paths) {
       const problem = await findProblem(path, kind);
       if (problem) log(problem);
-      else picked.push({ kind, path, proof: signMaterialPath(secret, kind, path) });
+      else picked.push({ kind, path, proof: proveMaterialPath(secret, kind, path) });
     }
     return { picked };
   });
@@ -58,6 +58,6 @@ async function findProblem(path: string, kind: MaterialKind): Promise<string | u
 }
 
 /** Signs a path. The key is the secret as text, not the bytes that its digits stand for. */
-function signMaterialPath(secret: string, kind: MaterialKind, path: string): string {
+function proveMaterialPath(secret: string, kind: MaterialKind, path: string): string {
   return createHmac('sha256', secret).update(`${kind}\n${path}`).digest('hex');
 }

@@ -65,7 +65,7 @@ export async function readCurrentWorkspace(
   const skills: WorkspaceSkillFile[] = [];
   let skillsTruncated = false;
   for (const root of workspaceSkillRoots(projectRoot)) {
-    const entries = await listSkillEntries(root, log);
+    const entries = await skillEntries(root, log);
     if (entries.length > skillsPerRoot) skillsTruncated = true;
     for (const entry of entries.slice(0, skillsPerRoot)) skills.push(await readSkill(root, entry));
   }
@@ -102,7 +102,7 @@ interface SkillEntry {
 }
 
 /** Lists the skills by name, up to the limit plus one. */
-async function listSkillEntries(root: string, log: Log): Promise<readonly SkillEntry[]> {
+async function skillEntries(root: string, log: Log): Promise<readonly SkillEntry[]> {
   let listed: readonly Dirent[];
   try {
     listed = await readdir(root, { withFileTypes: true });
