@@ -7,17 +7,17 @@ import type { ChromeDisplaySnapshot, ChromeSessionDisplay } from '../chrome/disp
 export const CONTENT_SCRIPT = 'in-page.js';
 
 /**
- * Longer than the time between two keys while somebody types, and shorter than it takes to notice
- * another window.
+ * Time without a key press after which the user has stopped typing. Longer than the pause between
+ * two keys, and shorter than it takes to notice another window.
  */
 export const TYPING_PAUSE_MS = 500;
-/** On a busy computer, Chrome needs up to this time to come to the front. */
+/** Timeout for Chrome to come to the front. It needs up to this time on a busy computer. */
 export const ARRIVAL_TIMEOUT_MS = 5000;
 
-/** What the overlay of a page shows. */
+/** State that the overlay of a page shows. */
 export interface OverlayState extends Pick<ChromeDisplaySnapshot, 'theme' | 'locale'> {
   readonly session?: ChromeSessionDisplay | undefined;
-  /** Why the agent does not get this tab. */
+  /** Reason why the agent does not get this tab. */
   readonly refusal?: TabRefusal | undefined;
   /** True while the agent uses the mouse or takes a screenshot. The overlay is hidden then. */
   readonly yielded: boolean;
@@ -26,7 +26,7 @@ export interface OverlayState extends Pick<ChromeDisplaySnapshot, 'theme' | 'loc
    * previous window, the page gets no keys.
    */
   readonly arrival?: 'expected' | 'done' | undefined;
-  /** Increases with each state. */
+  /** Sequence number, which increases with each state. */
   readonly number: number;
 }
 
@@ -47,7 +47,7 @@ export type ContentScriptMessage =
   | { readonly kind: 'control'; readonly action: ControlAction }
   | { readonly kind: 'answer'; readonly id: string; readonly answer: ChromeConfirmAnswer }
   | { readonly kind: 'reveal' }
-  /** The user has typed a key that was meant for another window. */
+  /** Sent when the user has typed a key that was meant for another window. */
   | { readonly kind: 'stray-key' }
-  /** The page shows this state, so all earlier ones are outdated. */
+  /** Sent when the page shows the state with this number. All earlier states are outdated. */
   | { readonly kind: 'shown'; readonly number: number };

@@ -18,8 +18,8 @@ const ALWAYS_ALLOWED = new Set([
   'Page.stopScreencast',
 ]);
 /**
- * Moving the mouse and scrolling count as reading. Pressed keys and buttons have to be released on
- * any page.
+ * Input events that are allowed where the agent may only read. A pressed key or button must be
+ * released on any page.
  */
 const HARMLESS_INPUT = new Set(['mouseMoved', 'mouseWheel', 'mouseReleased', 'keyUp']);
 

@@ -13,7 +13,7 @@ import { Refusal } from './refusal.ts';
 export interface SiteSettings {
   readonly rules: readonly SiteRule[];
   readonly keywords: readonly string[];
-  /** Defined when the app's own settings have been taken over. */
+  /** Present if the app's own settings were imported. */
   readonly migration?: MigrationCounts | undefined;
 }
 
@@ -66,9 +66,7 @@ export function describeSiteSettings({ rules, keywords, migration }: SiteSetting
   return { settings: { version: VERSION, rules, keywords }, migrated: migration !== undefined };
 }
 
-/**
- * Takes over the app's settings once. Of two rules for the same site, the stricter one remains.
- */
+/** Imports the app's settings once. Of two rules for the same site, the stricter one remains. */
 export async function migrateSiteSettings(sent: {
   readonly rules: unknown;
   readonly keywords: unknown;

@@ -13,7 +13,7 @@ import { evaluateChromePolicy } from './setup/policy.ts';
 import { readChromePolicies } from './setup/read-policies.ts';
 
 export interface ChromeBridgeServiceOptions {
-  /** The operating system whose way to register native messaging hosts is used. */
+  /** Operating system, which determines how native messaging hosts are registered. */
   readonly system: SystemName;
   readonly environment: string;
   readonly userData: string;

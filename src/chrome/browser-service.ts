@@ -33,7 +33,7 @@ export interface ChromeBrowserServiceOptions {
   readonly signedIn: () => boolean;
   readonly display: Omit<ChromeOperationsOptions, 'log'>;
   readonly look: ChromeLook;
-  /** The app's own services. The agent's pages must not reach them. */
+  /** Returns the addresses of the app's own services, which no page may reach. */
   readonly protectedUrls: () => readonly string[];
   readonly log: AgentBrowserLog;
 }
@@ -43,7 +43,7 @@ export interface ChromeBrowserService {
   readonly operations: ChromeOperations;
   readonly confirmBroker: ChromeConfirmBroker;
   readonly executor: ChromeExecutor;
-  /** Undefined unless the tools are served. */
+  /** Undefined while the tools are not served. */
   readonly info: BridgeInfo | undefined;
   /** Call when the harness's browser plugin starts or stops. */
   setPluginActive(active: boolean): void;
@@ -80,8 +80,8 @@ export function createChromeBrowserService(
   });
 
   /**
-   * The harness reports its browser plugin. Without the plugin, the user's choice of browser does
-   * not matter.
+   * True while the harness runs its browser plugin. Without the plugin, the user's choice of
+   * browser does not matter.
    */
   let pluginActive = false;
   let listed: boolean | undefined;

@@ -6,16 +6,16 @@ export const CHROME_CALLER_META_KEY = 'zenu.orvane.desk/browser';
 
 /** The session for which the harness calls a tool. */
 export interface ChromeCaller {
-  /** Each session has a tab group of its own. */
+  /** ID of the session. Each session has its own tab group. */
   readonly sessionId: string;
   readonly title?: string;
-  /** True for a scheduled task, which nobody watches. */
+  /** True for a scheduled task, which the user does not watch. */
   readonly automation: boolean;
-  /** A "Stop" of the user holds for one turn. */
+  /** Number of the conversation turn. When the user presses "Stop", only this turn ends. */
   readonly turn?: number;
   /** The only folder from which files can be uploaded. */
   readonly workspace?: string;
-  /** The user has allowed the agent to act without asking. */
+  /** Present if the user has allowed the agent to act without asking. */
   readonly fullAccess?: true;
 }
 

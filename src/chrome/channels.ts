@@ -15,7 +15,7 @@ export type ChromeOpenExtensionSettingsResult =
   | { readonly ok: true }
   | { readonly ok: false; readonly code: 'not-connected' | 'unsupported' | 'unavailable' };
 
-/** What the user can do about a session that waits for them. */
+/** Actions that the user can choose for a session that waits for them. */
 export const CHROME_PAUSE_ACTIONS = ['resume', 'stop', 'focus'] as const;
 
 export type ChromePauseControlResult =
@@ -33,7 +33,7 @@ const ask = <Arguments extends readonly unknown[], Answer>(
   count: ArgumentCount<Arguments>,
 ) => pageRequest<Arguments, Answer>(`ravk-desktop:${request}`, 'harness-page', count);
 
-/** Requests of the settings page, by which the user sets up Chrome. */
+/** Requests with which the settings page sets up the connection to Chrome. */
 export const chromeBridgeRequests = {
   status: ask<[], ChromeBridgeStatus>('chrome-bridge-status', 0),
   install: ask<[], ChromeBridgeInstallResult>('chrome-bridge-install', 0),
@@ -53,7 +53,7 @@ export const chromeBridgeChanged = pagePush<[status: ChromeBridgeStatus]>(
   'ravk-desktop:chrome-bridge-changed',
 );
 
-/** Requests by which the user answers the agent's questions, and ends a pause. */
+/** Requests with which the user answers the agent's questions and ends pauses. */
 export const chromeConfirmRequests = {
   state: ask<[], ChromeConfirmState>('chrome-confirm-state', 0),
   answer: ask<

@@ -23,9 +23,9 @@ export interface ChromeConfirmQuestion {
   readonly host: string;
   readonly target: ConfirmationTarget;
   readonly reasons: readonly HighRiskReason[];
-  /** The consequences that the agent expects. */
+  /** Consequences that the agent expects. */
   readonly impact?: string;
-  /** The text, key, option or file names. */
+  /** Text, key, option or file names that the agent wants to enter. */
   readonly input?: string;
   readonly answers: readonly ChromeConfirmAnswer[];
   readonly id?: string;
@@ -33,7 +33,7 @@ export interface ChromeConfirmQuestion {
 
 export interface ChromeConfirmRequest extends ChromeConfirmQuestion {
   readonly id: string;
-  /** In milliseconds since 1970. */
+  /** Time in milliseconds since 1970. */
   readonly expiresAt: number;
   readonly text: { readonly title: string; readonly reasons: readonly string[] };
 }
@@ -54,7 +54,7 @@ export interface ChromeConfirmResult
   extends ChromeConfirmEnd,
     Pick<ChromeConfirmQuestion, 'kind' | 'sessionId' | 'action' | 'host' | 'target'> {
   readonly title: string;
-  /** In milliseconds since 1970. */
+  /** Time in milliseconds since 1970. */
   readonly at: number;
 }
 

@@ -4,7 +4,7 @@ export interface ChromeConnectionInfo {
   readonly chromeVersion: string;
   readonly extensionVersion: string;
   readonly profileId: string;
-  /** Whether the extension shipped with the app, or comes from the Chrome Web Store. */
+  /** Source of the extension: shipped with the app, or installed from the Chrome Web Store. */
   readonly copy: 'offline' | 'store';
 }
 
@@ -28,7 +28,7 @@ export interface ChromeConnection {
   close(): void;
 }
 
-/** The extension has refused a request, or could not be reached. */
+/** Thrown when the extension has refused a request or could not be reached. */
 export class ChromeBridgeRequestError extends Error {
   override readonly name = 'ChromeBridgeRequestError';
   /** "extension-disconnected", "aborted", "request-too-large", or a code of the extension. */

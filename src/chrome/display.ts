@@ -48,7 +48,7 @@ export interface ChromeSessionDisplay {
   readonly state: ChromeSessionState;
   readonly tabId: number | null;
   readonly current?: ChromeDisplayStep & ChromeAim;
-  /** The oldest is first. */
+  /** Latest steps, starting with the oldest. */
   readonly steps: readonly (ChromeDisplayStep & {
     readonly name?: string;
     readonly outcome?: ChromeStepOutcome;
@@ -58,7 +58,7 @@ export interface ChromeSessionDisplay {
   readonly confirmResult?: ChromeConfirmEnd;
 }
 
-/** Everything that the extension shows. */
+/** State of everything that the extension shows. */
 export interface ChromeDisplaySnapshot {
   readonly theme: 'light' | 'dark';
   readonly locale: 'zh' | 'en';
@@ -74,7 +74,7 @@ export interface ChromePause {
 /** The buttons of the extension's bar. */
 export const CHROME_DISPLAY_ACTIONS = ['pause', 'resume', 'stop'] as const;
 
-/** What the user does in Chrome, as the extension reports it. */
+/** Reported by the extension when the user does something in Chrome. */
 export type ChromeDisplayEvent =
   | {
       readonly kind: 'control';
@@ -95,7 +95,7 @@ export type ChromeDisplayEvent =
     }
   | { readonly kind: 'reveal'; readonly sessionId: string };
 
-/** The state that the extension showed when the input happened. */
+/** State that the extension showed when the user input happened. */
 export const INPUT_VIEWS = ['running', 'awaiting-confirm', 'paused', 'idle', 'none'] as const;
 
 export interface ChromeInputHints {

@@ -27,7 +27,7 @@ const LONGEST_TEXT = 2000;
 /** Limit for texts that the agent writes. */
 const LONGEST_REMARK = 300;
 
-/** Leaves out invalid entries. */
+/** Parses the state of questions and pauses. Leaves out invalid entries. */
 export function parseChromeConfirmState(
   value: unknown,
   isHandoffReason: (reason: unknown) => reason is string,

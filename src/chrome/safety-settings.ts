@@ -41,22 +41,26 @@ export interface ExtensionSafetyOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** What is known about the settings on one connection. */
+/** State of the extension's settings on one connection. */
 interface Shared {
   /** True if the extension does not share its settings. */
   unsupported: boolean;
   snapshot: ExtensionSafetySnapshot | undefined;
   loading: Promise<void> | undefined;
   migrating: Promise<void> | undefined;
-  /** True if the migration failed, or has to wait until somebody signs in. */
+  /**
+   * True if the migration failed or waits for a sign-in. A change of the app's rules, which a
+   * sign-in causes, too, starts it again.
+   */
   held: boolean;
 }
 
 const REQUEST_MS = 5000;
 
 /**
- * In Chrome, the extension's rules and high-risk words apply, or the app's own if the extension has
- * none. The app alone decides whether questions are asked at all.
+ * Combines the safety settings of the app and the extension. In Chrome, the extension's rules and
+ * high-risk words apply, or the app's own if the extension has none. The app alone decides whether
+ * questions are asked at all.
  */
 export function createExtensionSafetySettings(
   options: ExtensionSafetyOptions,
@@ -135,7 +139,7 @@ export function createExtensionSafetySettings(
     }
   }
 
-  /** All callers wait for the same migration. */
+  /** Starts the migration, or returns the promise of the one that is running. */
   function migrateOnce(
     connection: ChromeConnection,
     shared: Shared,
@@ -150,7 +154,7 @@ export function createExtensionSafetySettings(
     return shared.migrating;
   }
 
-  /** Returns undefined if the app's own settings apply. */
+  /** Returns the extension's settings, or undefined if the app's own settings apply. */
   async function inEffect(
     connection = connections.current(),
   ): Promise<{ connection: ChromeConnection; settings: ExtensionSiteSettings } | undefined> {

@@ -33,7 +33,7 @@ function withoutTextFragment(address: string): string {
   return directives.length === 0 ? address : page + (name && `#${name}`);
 }
 
-/** Leaves out invalid tabs. */
+/** Parses a list of tabs. Leaves out invalid ones. */
 export function parseChromeTabList(value: unknown): readonly ChromeTabInfo[] {
   return isRecord(value) ? parseSome(value.tabs, parseChromeTabInfo) : [];
 }

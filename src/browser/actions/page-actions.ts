@@ -16,7 +16,7 @@ import { screenshot } from './screenshot.ts';
 
 const HAS_EXPECTED_TEXT = pageFunction(new URL('page/has-expected-text.ts', import.meta.url));
 const MAX_SCROLL_PIXELS = 100_000;
-/** Even a page with smooth scrolling has started to move by then. */
+/** Time after which even a page with smooth scrolling has started to move. */
 const SCROLL_SETTLE_MS = 150;
 const MAX_WAIT_TEXT_LENGTH = 1000;
 const MAX_WAIT_SECONDS = 60;

@@ -72,7 +72,7 @@ export interface ChromeBridge extends ChromeConnections {
 }
 
 const HELLO_MS = 10_000;
-/** Two copies of the extension are both enabled if they have connected within this time. */
+/** Both copies of the extension count as enabled if they have connected within this time. */
 const BOTH_COPIES_MS = 120_000;
 
 export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {

@@ -3,7 +3,7 @@ import { chmod, lstat, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { sha256Of } from '../../common/sha256.ts';
 
-/** Where the native messaging host finds the app. */
+/** Location at which the native messaging host finds the app. */
 export interface ChannelLocation {
   /** The path of a socket, or of a named pipe on Windows. */
   readonly address: string;
@@ -39,7 +39,7 @@ export function channelLocation(options: {
   return { address: join(shared, `${hash}.sock`), socketDirectory: shared, tokenFile };
 }
 
-/** Creates a folder that only this user can access, or rejects if somebody else owns it. */
+/** Creates a folder that only this user can access. Rejects if another user owns the folder. */
 export async function preparePrivateDirectory(
   directory: string,
   uid: number | undefined,

@@ -14,7 +14,7 @@ export interface DesignationStore {
 }
 
 export function createDesignationStore(path: string, log: AgentBrowserLog): DesignationStore {
-  // Saves one after the other, so that the latest profile remains.
+  // Runs one save after another, so that the latest profile remains.
   const inTurn = createQueue();
 
   function save(profile: ChromeProfileInfo): Promise<void> {

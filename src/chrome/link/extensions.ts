@@ -27,8 +27,8 @@ export const chromeWebStoreUrl = (id: string) => `https://chromewebstore.google.
 export const originOfExtension = (id: string) => `chrome-extension://${id}/`;
 
 /**
- * Returns undefined for a foreign extension. Without an origin, it was the offline copy that
- * started the host.
+ * Returns which copy of the extension has this origin, or undefined for a foreign extension. A
+ * missing origin means the copy that ships with the app.
  */
 export function findExtensionCopy(
   origin: string | undefined,

@@ -38,7 +38,8 @@ export function parseHostHello(value: unknown): HostHello | undefined {
 type Side = 'desk' | 'host';
 
 /**
- * Signs a challenge. The text contains the side, so that nobody can send a proof back as their own.
+ * Signs a challenge. The signed text names the side, so that a proof cannot be sent back to its
+ * sender as the other side's proof.
  */
 export function channelProof(secret: string, side: Side, challenge: string): string {
   const text = `orvane chrome channel\n${side}\n${challenge}`;

@@ -10,7 +10,7 @@ export interface ExtensionHello {
   readonly protocol: number;
   readonly extensionVersion: string;
   readonly chromeVersion: string;
-  /** Stays the same for each Chrome profile. */
+  /** ID of the Chrome profile, which stays the same. */
   readonly profileId: string;
 }
 
@@ -27,7 +27,7 @@ export function parseExtensionHello(value: unknown): ExtensionHello | undefined 
   return { protocol: Number(protocol), extensionVersion, chromeVersion, profileId };
 }
 
-/** Why the app rejects an extension. */
+/** Reason for which the app rejects an extension. */
 export interface ExtensionRejection {
   readonly reason: 'bad-hello' | 'protocol-mismatch' | 'extension-outdated' | 'busy';
   /** For "busy": the designated profile uses the other copy of the extension. */
@@ -52,7 +52,7 @@ export type ExtensionMessage =
   | { readonly type: 'result'; readonly id: number; readonly result: unknown }
   | { readonly type: 'error'; readonly id: number; readonly code: string; readonly message: string }
   | { readonly type: 'event'; readonly name: string; readonly data: unknown }
-  /** The host dropped a message that is too long for Chrome. */
+  /** Sent when the host has dropped a message that is too long for Chrome. */
   | { readonly type: 'host-dropped'; readonly size: number };
 
 export function parseExtensionMessage(value: unknown): ExtensionMessage | undefined {

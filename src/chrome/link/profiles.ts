@@ -21,7 +21,7 @@ export interface ChromeProfiles {
   admit(profileId: string, copy: ExtensionCopy): boolean;
   /** Returns false if the profile is not among the others. */
   switchTo(profileId: unknown): boolean;
-  /** Returns the reason if the profile cannot be renamed. */
+  /** Returns undefined on success, and otherwise the reason why the profile cannot be renamed. */
   rename(profileId: unknown, name: unknown): RenameFailure | undefined;
 }
 

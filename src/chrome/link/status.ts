@@ -6,7 +6,7 @@ export type ExtensionCopy = ChromeConnectionInfo['copy'];
 /** One of the user's Chrome profiles. */
 export interface ChromeProfileInfo {
   readonly profileId: string;
-  /** In milliseconds since 1970. */
+  /** Time in milliseconds since 1970. */
   readonly firstConnectedAt?: number;
   /** The name that the user has given the profile. */
   readonly name?: string;
@@ -85,7 +85,10 @@ export function parseChromeProfileInfo(value: unknown): ChromeProfileInfo | unde
   };
 }
 
-/** Returns an empty text if the user removes the name, and undefined if the name is invalid. */
+/**
+ * Returns the name without needless spaces. Returns an empty text if the user removes the name, and
+ * undefined if the name is invalid.
+ */
 export function normalizeChromeProfileName(value: unknown): string | undefined {
   if (!isText(value)) return undefined;
   const name = value.replace(/\s+/g, ' ').trim();

@@ -6,7 +6,7 @@ type Arguments = Readonly<Record<string, unknown>>;
 
 const MAX_DISPLAY_TARGET = 160;
 
-/** What the user reads about the target of each tool. */
+/** Maps tool names to functions that return the tool's target as text for the user. */
 const TARGETS: Readonly<Record<string, (values: Arguments) => unknown>> = {
   navigate: ({ url }) => addressForDisplay(url),
   tabs_create: ({ url }) => addressForDisplay(url),

@@ -8,15 +8,18 @@ export interface InputWatch {
   /** Runs a command that clicks or types for the agent. */
   agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value>;
   isAgentInput(tabId: number): boolean;
-  /** Logs why an input did not pause the agent. Repeated lines are throttled. */
+  /** Logs why an input of the user did not pause the agent. Repeated lines are throttled. */
   noteIgnored(event: UserInput, reason: string, sessionId?: string): void;
   forgetTab(tabId: number): void;
   forgetAll(): void;
 }
 
-/** Chrome reports the agent's input like the user's, and sometimes late. */
+/**
+ * Time after a command in which input still counts as the agent's, because Chrome may report it
+ * late.
+ */
 const GRACE_MS = 600;
-/** A command that hangs must not hide the user's input forever. */
+/** Time after which a running command no longer hides the user's input, in case it hangs. */
 const LONGEST_MS = 20_000;
 const LOG_EVERY_MS = 1000;
 

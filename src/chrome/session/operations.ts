@@ -32,13 +32,13 @@ export interface ChromeOperationsOptions {
 type Confirmation = Extract<ChromeDisplayEvent, { kind: 'confirm' }>;
 type UserInput = Extract<ChromeDisplayEvent, { kind: 'user-input' }>;
 
-/** A session without a call for so long is forgotten. */
+/** Time without a call after which a session is forgotten. */
 const IDLE_MS = 10 * 60_000;
-/** Between two calls the agent thinks. After this time, its session counts as idle. */
+/** Time without a call after which a session counts as idle. The agent thinks between two calls. */
 const QUIET_MS = 3000;
-/** A user whose last input is so recent is still using the page. */
+/** A user whose last input was within this time is still using the page. */
 const IN_USE_MS = 2000;
-/** Input within this time after a click on the overlay is that click. */
+/** Input within this time after a click on the overlay belongs to that click. */
 const OWN_PRESS_MS = 1500;
 const MAX_DISPLAY_STEPS = 30;
 
@@ -68,7 +68,7 @@ export class ChromeOperations {
     this.#input = createInputWatch(options.log);
   }
 
-  /** Called when the extension has to show something else. */
+  /** Called when the extension has to show another state. */
   readonly onChange = this.#changed.subscribe;
   /** Called when a session is done in Chrome for now. */
   readonly onDone = this.#done.subscribe;
@@ -95,8 +95,8 @@ export class ChromeOperations {
   }
 
   /**
-   * Resolves when the call may begin. While the session is paused, that is after the pause. Rejects
-   * if the user has stopped this turn.
+   * Starts a call. While the session is paused, waits until the pause has ended. Rejects if the
+   * user has stopped this turn.
    */
   async begin(
     caller: ChromeCaller,
@@ -221,7 +221,9 @@ export class ChromeOperations {
     this.#changed.emit();
   }
 
-  /** Sets the element that the current call works on. Unknown values stay as they were. */
+  /**
+   * Sets the element that the current call works on. Undefined values don't replace earlier ones.
+   */
   aim(sessionId: string, { rect, name }: ChromeAim): void {
     const record = this.#sessions.get(sessionId);
     if (!record?.current) return;
@@ -456,7 +458,7 @@ export class ChromeOperations {
     }, QUIET_MS).unref();
   }
 
-  /** Returns false for a call that has outlived its turn. It must not change the next one. */
+  /** Returns false if the turn of the call has ended. The call must not change the next turn. */
   #isKept(record: ChromeSessionRecord): boolean {
     return this.#sessions.get(record.sessionId) === record;
   }
@@ -472,7 +474,7 @@ export class ChromeOperations {
   }
 }
 
-/** Reasons for which the user's input does not pause a session, by its state. */
+/** Maps session states to the reason why the user's input does not pause the session. */
 const IGNORED_IN: Readonly<Record<ChromeSessionState, string | undefined>> = {
   running: undefined,
   idle: 'idle',

@@ -32,9 +32,9 @@ export interface ChromeSessionRecord {
   stop: AbortController;
   /** Calls that wait for the end of a pause. */
   readonly waiters: Waiters;
-  /** Until then, input in the session's tab is the user's click on the overlay. */
+  /** Until this time, input in the session's tab belongs to the user's click on the overlay. */
   ownPressUntil: number;
-  /** When the user last used the session's tab while the agent was idle. */
+  /** Time when the user last used the session's tab while the agent was idle. */
   usedAt: number;
   idle: NodeJS.Timeout | undefined;
   quiet: NodeJS.Timeout | undefined;

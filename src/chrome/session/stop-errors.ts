@@ -1,6 +1,6 @@
 import { ChromeToolError } from '../tool-error.ts';
 
-/** The user has pressed "Stop", so the agent is done in Chrome for this turn. */
+/** Thrown after the user has pressed "Stop". The agent cannot use Chrome again in this turn. */
 export class ChromeUserStopped extends ChromeToolError {
   override readonly name = 'ChromeUserStopped';
 
@@ -12,7 +12,7 @@ export class ChromeUserStopped extends ChromeToolError {
   }
 }
 
-/** The user has cancelled Chrome's own debugging bar. */
+/** Thrown after the user has cancelled Chrome's own debugging bar. */
 export class ChromeUserReclaimed extends ChromeToolError {
   override readonly name = 'ChromeUserReclaimed';
 
@@ -24,7 +24,7 @@ export class ChromeUserReclaimed extends ChromeToolError {
   }
 }
 
-/** The caller has cancelled, or its turn has ended. */
+/** Thrown if the caller has cancelled, or its turn has ended. */
 export class ChromeWaitCancelled extends ChromeToolError {
   override readonly name = 'ChromeWaitCancelled';
 

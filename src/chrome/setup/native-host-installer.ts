@@ -80,8 +80,9 @@ export function createNativeHostInstaller(options: NativeHostOptions): NativeHos
 }
 
 /**
- * The console cannot display all characters of a path, such as a Chinese user name. Only the part
- * behind the last such character is compared.
+ * Compares a path with the one that a console program has printed. The console cannot display all
+ * characters, for example of a Chinese user name, so only the part after the last such character is
+ * compared.
  */
 function isSamePath(told: string, path: string): boolean {
   const readable = path.replace(/^.*[^ -~]/, '');

@@ -10,13 +10,13 @@ import {
 } from '../../page-automation/index.ts';
 
 export interface ChromeAddressPolicyOptions {
-  /** The app's own services. The agent's pages must not reach them. */
+  /** Returns the addresses of the app's own services, which no page may reach. */
   readonly protectedUrls: () => readonly string[];
   readonly siteRules: Pick<SiteRuleStore, 'decide'>;
   readonly log: AgentBrowserLog;
 }
 
-/** For the log. */
+/** Identifies a tab in the log. */
 export interface TabLogContext {
   readonly sessionId: string;
   readonly tabId: number;

@@ -13,14 +13,14 @@ import type { ChromeConnection } from '../connection.ts';
  */
 export interface ChromeTab extends PageTab, AutomatedPage {
   readonly tabId: number;
-  /** The connection on which the tab was listed. */
+  /** Connection on which the extension has listed the tab. */
   readonly link: ChromeConnection;
   /** The latest address from Chrome or from the page itself. */
   url: string;
   title: string;
 }
 
-/** What the actions on pages need from the user's Chrome. */
+/** The user's Chrome, as seen by the actions on pages. */
 export interface ChromeTabHost extends PageHost {
   command(
     tab: ChromeTab,
@@ -43,11 +43,11 @@ export interface ChromeTabHost extends PageHost {
     run: () => Promise<Result>,
   ): Promise<Result>;
   /**
-   * Brings the tab to the front unless somebody uses the computer: what they type elsewhere would go into the page.
-   * Never rejects because Chrome cannot do it.
+   * Brings the tab to the front, unless the user is using the computer: what they type elsewhere
+   * would go into the page. Resolves also if Chrome cannot do it.
    */
   focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
-  /** Returns true if the tab loads one page after the other, which the agent has not asked for. */
+  /** Returns true if the tab keeps loading pages that the agent has not asked for. */
   isReloading(tab: ChromeTab): boolean;
   /** Opens the address without the DevTools protocol, which Chrome refuses on some pages. */
   leavePage(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void>;

@@ -9,7 +9,7 @@ import { createTabGroups, type TabGroups } from './tab-groups.ts';
 import { createChromeTabHost } from './tab-host.ts';
 
 export interface ChromeTabsOptions {
-  /** The app's own services. The agent's pages must not reach them. */
+  /** Returns the addresses of the app's own services, which no page may reach. */
   readonly protectedUrls: () => readonly string[];
   readonly siteRules: Pick<SiteRuleStore, 'decide'>;
   readonly operations: ChromeOperations;

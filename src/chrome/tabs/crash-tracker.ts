@@ -4,11 +4,11 @@ import {
   type CdpTransport,
 } from '../../page-automation/index.ts';
 
-/** Knows which pages have crashed. They never respond to a command. */
+/** Tracks crashed pages, because they never respond to a command. */
 export interface CrashTracker {
   /** Returns a signal that aborts when the page crashes. It has aborted if the page has crashed already. */
   signalOf(targetId: string): AbortSignal;
-  /** Call when the tab is about to open a page: its process starts again. */
+  /** Call when the tab is about to open a page, which starts a new renderer process. */
   forget(targetId: string): void;
 }
 

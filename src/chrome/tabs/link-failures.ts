@@ -66,7 +66,9 @@ function focusMoved(): ChromeToolError {
   );
 }
 
-/** Chrome refuses the DevTools protocol on the page. The tab can still be sent to another address. */
+/**
+ * Thrown if Chrome refuses the DevTools protocol on a page. The tab can still open another address.
+ */
 export class PageNotDebuggable extends ChromeToolError {
   override readonly name = 'PageNotDebuggable';
 

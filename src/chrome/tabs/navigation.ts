@@ -33,15 +33,14 @@ export type Navigate = (
   signal: AbortSignal,
 ) => Promise<NavigationResult>;
 
-/** The outcome of a navigation. After "doubtful", the tab may still show the previous page. */
+/** Outcome of a navigation. After "unconfirmed", the tab may still show the previous page. */
 type Move = 'begun' | 'doubtful' | 'no-page' | 'download';
 
 const BLANK = 'about:blank';
 const LOAD_TIMEOUT_MS = 45_000;
 const LOAD_POLL_MS = 200;
 /**
- * How long to wait for images and trackers of a page that can be read already. Some never finish
- * loading.
+ * Timeout for images and trackers of a page that can be read already. Some never finish loading.
  */
 const REST_TIMEOUT_MS = 3000;
 const STAYED =
@@ -92,7 +91,9 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     return entry.url === tab.url ? 'begun' : 'doubtful';
   }
 
-  /** Waits for the page. Leaves it again if a redirect has led to a forbidden address. */
+  /**
+   * Waits until the page has loaded. Leaves it again if a redirect has led to a forbidden address.
+   */
   async function land(context: ChromeTabContext): Promise<void> {
     const { tab } = context;
     try {
@@ -145,7 +146,10 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
   };
 }
 
-/** A page that reloads itself without end replaces each other load by its own. Without scripts, it cannot. */
+/**
+ * Stops a page that reloads itself endlessly, because its loads would replace every other one.
+ * Opens a blank page while scripts are disabled.
+ */
 async function stopReloading(context: ChromeTabContext): Promise<void> {
   const { host, tab } = context;
   const method = 'Emulation.setScriptExecutionDisabled';
@@ -159,12 +163,15 @@ async function stopReloading(context: ChromeTabContext): Promise<void> {
     };
     await until(isBlank, context.signal);
   } finally {
-    // The user's pages need their scripts, whatever has become of the call.
+    // Enable scripts again even if the call was cancelled, because the user's pages need them.
     await host.command(tab, method, { value: false }, new AbortController().signal);
   }
 }
 
-/** Returns what Chrome says of the navigation that has begun. */
+/**
+ * Starts a navigation and returns Chrome's response, which is empty if Chrome refuses the DevTools
+ * protocol on the page.
+ */
 async function goTo(
   context: ChromeTabContext,
   url: string,

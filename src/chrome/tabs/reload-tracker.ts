@@ -1,10 +1,12 @@
 import type { CdpTransport } from '../../page-automation/index.ts';
 
-/** So many loads within this time are no redirects. */
+/** A page that loads this many times within the period reloads itself. Redirects are fewer. */
 const RELOADS = 5;
 const PERIOD_MS = 4000;
 
-/** Returns a function that tells whether a page keeps reloading itself, or leads from one page to the next. */
+/**
+ * Returns a function that returns true if a page keeps reloading itself or opening the next page.
+ */
 export function trackReloads(cdp: CdpTransport): (targetId: string) => boolean {
   const loads = new Map<string, readonly number[]>();
   cdp.subscribe((event) => {

@@ -64,8 +64,8 @@ const COMMAND_TIMEOUT_MS = 15_000;
 /** Timeout for a command to a page that already showed a dialog before. */
 const DIALOG_TIMEOUT_MS = 2000;
 /**
- * A popup window would take the keyboard from the user, and cannot be in the session's tab group.
- * As a tab, it opens in the group, behind the user's own tab.
+ * Script that opens popup windows as tabs in the session's group, behind the user's own tab. A
+ * popup window would take the keyboard focus from the user, and cannot be in a tab group.
  */
 const NO_POPUPS = {
   source: `{
@@ -76,10 +76,10 @@ const NO_POPUPS = {
   }`,
   runImmediately: true,
 };
-/** Commands that the browser serves itself, whatever has become of the page. */
+/** Commands that also work after a crash, because the browser process handles them. */
 const LEAVES_PAGE = /^Page\.(navigate|getNavigationHistory)/;
 const CANCELLED_BY_USER = 'canceled_by_user';
-/** Commands and mouse events that take effect only when the page is drawn. */
+/** Commands and mouse events that take effect only when the page is rendered. */
 const DONE_WHEN_DRAWN = new Set(['Page.captureScreenshot', 'mouseMoved', 'mouseWheel']);
 /** The smallest and slowest screencast that Chrome accepts. */
 const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };

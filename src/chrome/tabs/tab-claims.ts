@@ -33,7 +33,7 @@ export interface TabClaims {
 
 interface TabGroupChange extends TabLogContext {
   readonly url: string;
-  /** Why the extension kept the tab out of the group. */
+  /** Code for the reason why the extension kept the tab out of the group. */
   readonly code: string | undefined;
 }
 

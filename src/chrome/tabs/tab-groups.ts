@@ -24,11 +24,11 @@ export const MAX_CHROME_TABS_PER_SESSION = 4;
 export interface ChromeSessionGroup {
   readonly sessionId: string;
   readonly color: string;
-  /** The tabs of the latest list. */
+  /** Tabs in the extension's latest list, by ID. */
   readonly tabs: Map<number, ChromeTab>;
-  /** The tab for calls that name none. */
+  /** ID of the tab for calls that don't specify one. */
   current: number | undefined;
-  /** Runs the session's calls one after the other. */
+  /** Runs the session's calls one after another. */
   readonly inTurn: Queue;
   /** The running call. */
   operation: ChromeOperation | undefined;

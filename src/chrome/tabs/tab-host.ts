@@ -19,17 +19,21 @@ export interface ChromeTabHostOptions {
 
 const SNAPSHOT_MAX_CHARS = 60_000;
 const YIELD_TIMEOUT_MS = 2000;
-/** What a click starts, such as a navigation, begins only after it. */
+/**
+ * Time between an input and the next look at the page. A click starts a navigation with a delay.
+ */
 const SETTLE_MS = 300;
 
 export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHost {
   const { access, addresses, groups, log } = options;
-  /** The latest failure to move the overlay. The same one is logged once. */
+  /**
+   * Class of the latest error from hiding or showing the overlay. Repeated errors are logged once.
+   */
   let yieldFailure: string | undefined;
 
   /**
-   * Hides the overlay, or shows it again. Without a signal, it cannot be cancelled: the overlay
-   * must come back whatever has become of the call.
+   * Hides the overlay, or shows it again. Pass no signal to show it, because it must come back even
+   * if the call was cancelled.
    */
   async function yieldOverlay(
     { link, tabId }: ChromeTab,

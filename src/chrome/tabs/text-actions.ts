@@ -92,7 +92,7 @@ function withoutGaps(text: string): string {
     .trim();
 }
 
-/** Makes upper case and full-width characters equal to their usual form. */
+/** Normalizes letter case and character width, so that a search ignores them. */
 function folded(text: string): string {
   return text.normalize('NFKC').toLowerCase();
 }

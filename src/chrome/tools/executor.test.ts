@@ -20,7 +20,7 @@ const RULES: readonly SiteRule[] = [
   { pattern: 'secret.test', tier: 'block', source: { kind: 'manual', at: 1 }, updatedAt: 1 },
 ];
 
-/** Creates the tools of one session, with a Chrome whose pages load at once. */
+/** Creates the tools of one session, with a fake Chrome whose pages load at once. */
 function atWork(answers: RequestAnswers = {}) {
   const tabs: ShownTab[] = [];
   const redirects = new Map<string, string>();

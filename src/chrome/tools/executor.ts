@@ -24,7 +24,7 @@ const CALL_TIMEOUT_MS = 140_000;
 const MAX_OUTCOME_TITLE = 160;
 
 /**
- * Runs the agent's tool calls in the user's Chrome. The calls of a session run one after the other.
+ * Runs the agent's tool calls in the user's Chrome. The calls of a session run one after another.
  */
 export class ChromeExecutor {
   readonly #options: ChromeExecutorOptions;

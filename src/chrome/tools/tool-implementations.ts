@@ -59,7 +59,7 @@ export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = 
   async tabs_create({ addresses, groups, navigate }, call, values) {
     const url = optionalText('url', values.url, MAX_URL);
     if (url !== undefined) {
-      // Checked before a tab is opened that would then stay empty.
+      // Check the address before opening a tab, which would stay empty if the address is refused.
       const place = { sessionId: call.group.sessionId, tabId: -1 };
       addresses.assertTarget(place, url);
       await addresses.assertReadable(place, url);

@@ -7,7 +7,7 @@ import type { ChromeToolName } from './tool-set.ts';
 
 type Result = Readonly<Record<string, unknown>>;
 
-/** The agent cannot open longer addresses either. */
+/** Longer addresses are cut. The agent could not open them anyway. */
 const LONGEST_URL = 8192;
 const WRITTEN = 'Refs may have changed: call read_page (or find) before the next step.';
 
@@ -130,7 +130,10 @@ function pageLine(page: Result): string {
   return `Tab ${page.tabId}: ${describePage(page)}`;
 }
 
-/** A page can have a title and an address of any length. */
+/**
+ * Returns the title and the address of a page. Both are cut, because a page can make them very
+ * long.
+ */
 function describePage({ title, url }: Result): string {
   const address = textOf(url).slice(0, LONGEST_URL);
   return `${clip(textOf(title)) || '(no title)'} — ${address || 'about:blank'}`;

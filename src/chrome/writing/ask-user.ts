@@ -37,13 +37,14 @@ export function createAskUser(options: {
   readonly operations: Pick<ChromeOperations, 'setConfirm' | 'snapshot' | 'onChange'>;
 }): AskUser {
   const { host, broker, operations } = options;
-  /** The open questions. The tab of the first one was brought to the front. */
+  /** Writes that wait for the user's answer. The tab of the first one was brought to the front. */
   const asking: ChromeWriteContext[] = [];
 
   return async function ask(write, step, question) {
     asking.push(write);
     try {
-      // Otherwise, a user who is about to answer one question might answer the next one by mistake.
+      // Don't bring a second question to the front: a user who is about to answer the first one
+      // might answer the second one by mistake.
       if (asking[0] === write) await host.focusTab(write.tab, write.signal);
       return await askAt(write, step, question);
     } finally {
@@ -88,7 +89,7 @@ export function createAskUser(options: {
     return answer;
   }
 
-  /** Returns the place of the element, or undefined. The question is then shown above the bar. */
+  /** Returns the element's position, or undefined. The question is then shown above the bar. */
   async function rectFor(
     write: ChromeWriteContext,
     { element }: ChromeWriteStep,

@@ -57,7 +57,7 @@ export function createFileUpload({
       element: wanted,
       input: toDisplayInput(names.join(', ')),
     });
-    // While the user thinks, a file can become a link that leads out of the folder.
+    // Before the user answers, a file can become a link that leads out of the folder.
     const assertUnchanged = async () => {
       if ((await find()).join('\0') === files.join('\0')) return;
       throw badRequest(

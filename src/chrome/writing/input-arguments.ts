@@ -8,7 +8,7 @@ const LONGEST_KEY = 64;
 const MAX_COORDINATE = 100_000;
 
 export interface RequestedKey {
-  /** The key as the agent has written it. */
+  /** Name of the key as the agent has written it. */
   readonly name: string;
   readonly press: KeyPress;
 }

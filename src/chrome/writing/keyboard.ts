@@ -31,7 +31,7 @@ import {
 const SELECTED_TEXT = pageFunction(new URL('page/selected-text.ts', import.meta.url));
 const LONGEST_TEXT = 20_000;
 const MAX_REPEAT = 100;
-/** On a Mac, these keys only work if the browser gets the editing command with them. */
+/** Editing commands for keys that do nothing on a Mac without them. */
 const MAC_COMMANDS: Readonly<Record<string, string>> = {
   a: 'selectAll',
   z: 'undo',
@@ -39,7 +39,10 @@ const MAC_COMMANDS: Readonly<Record<string, string>> = {
 
 /** Creates the keyboard actions, by the agent's names for them. */
 export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServices) {
-  /** Returns false if nothing is selected. The key may then mean something else to the page. */
+  /**
+   * Copies the selection to the agent's clipboard. Returns false if nothing is selected, because
+   * the key may then have another meaning in the page.
+   */
   async function copy(write: ChromeWriteContext): Promise<boolean> {
     const text = String(await evaluate(write, SELECTED_TEXT, []));
     if (text !== '') clipboards.of(write.tab.sessionId).copy(text);
@@ -69,7 +72,7 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
     }
     let dialog: FileDialog | undefined;
     for (const { name, press } of Array.from({ length: repeat }, () => keys).flat()) {
-      // Each key is judged on the page as the previous key has left it.
+      // Authorize each key separately, because the previous key may have changed the page.
       const step = { action: 'press_key', key: name, input: name, refusePassword: true } as const;
       const target = await authorize(write, step);
       const use = clipboardUseOf(press);
@@ -145,7 +148,7 @@ function usersClipboard(): ChromeToolError {
   );
 }
 
-/** Presses a key only if the element that was judged still has the focus. */
+/** Presses a key only if the element that was checked still has the focus. */
 async function pressKey(
   context: ActionContext<ChromeTabHost, ChromeTab>,
   { element }: Pick<WriteTarget, 'element'>,

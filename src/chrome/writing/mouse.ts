@@ -40,8 +40,8 @@ const OPENS_TAB = `function () {
   return link?.getAttribute('target')?.toLowerCase() === '_blank';
 }`;
 /**
- * With this modifier, Chrome opens the new tab in the background, so that the user can go on typing
- * in their own.
+ * Modifier with which Chrome opens a new tab in the background, so that the user can go on typing
+ * in their own tab.
  */
 const BEHIND = modifierBits([COMMAND_KEY]);
 const CLICKS = {

@@ -29,19 +29,19 @@ import { describeTab } from '../tabs/address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from '../tabs/chrome-tab.ts';
 import type { AskUser } from './ask-user.ts';
 
-/** One change of a page, before it is made. */
+/** A change of a page that has to be authorized. */
 export interface ChromeWriteStep {
   readonly action: Exclude<ChromeConfirmQuestion['action'], 'read'>;
   /** Undefined for text and keys, which go to the focused element. */
   readonly element?: ElementRef;
   readonly key?: string;
-  /** The text, key, option or file names that the user is shown. */
+  /** Text, key, option or file names that the question shows to the user. */
   readonly input?: string;
-  /** Refuses password fields. */
+  /** True if the write must be refused for a password field. */
   readonly refusePassword?: boolean;
 }
 
-/** What the user has agreed to for the whole tool call. */
+/** Consent of the user that applies to the whole tool call. */
 export interface CallConsent {
   clearedHost: string | undefined;
   /** True if the agent has marked the call as high-risk. Counts for its first write only. */
@@ -71,8 +71,8 @@ export interface ChromeWriteContext extends ActionContext<ChromeTabHost, ChromeT
 }
 
 /**
- * Resolves when the write is allowed, if necessary after asking the user, with the element that was
- * judged. Only that one may be changed. Rejects if the write is refused.
+ * Authorizes a write, if necessary by asking the user. Resolves with the element that was checked,
+ * which is the only one that may be changed. Rejects if the write is refused.
  */
 export type AuthorizeWrite = (
   write: ChromeWriteContext,
@@ -98,7 +98,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     return agreed;
   };
 
-  /** Returns the element, if it matters, and the reasons why the write is high-risk. */
+  /** Inspects the element if necessary. Returns it with the reasons why the write is high-risk. */
   async function judge(
     write: ChromeWriteContext,
     step: ChromeWriteStep,

@@ -54,7 +54,7 @@ export async function runPageInput(
   return interceptFileDialog(tab, run, options);
 }
 
-/** Ends the result of input after which the page wanted to open the dialog. */
+/** Returns the note for the agent that ends the result if the page asked for a file. */
 export const afterFileDialog = (dialog: FileDialog | undefined) =>
   dialog ? '. The page asked for a file: use file_upload' : '';
 
