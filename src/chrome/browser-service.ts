@@ -116,7 +116,7 @@ export function createChromeBrowserService(
   function setPluginActive(active: boolean): void {
     if (active === pluginActive) return;
     pluginActive = active;
-    if (!active) operations.allEnded();
+    if (!active) operations.endAllTurns();
     void sync();
   }
 

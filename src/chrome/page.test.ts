@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { chromeWebStoreUrl } from './link/extensions.ts';
-import { parseChromeBridgeStatus } from './read-bridge-status.ts';
-import { parseChromeConfirmState } from './read-confirm-state.ts';
+import { parseChromeBridgeStatus } from './parse-bridge-status.ts';
+import { parseChromeConfirmState } from './parse-confirm-state.ts';
 
 test('leaves out invalid states of Chrome before a page gets them', () => {
   const status = { state: 'connected', extensionId: 'x', extensionDirectory: '/x' };

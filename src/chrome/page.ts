@@ -9,8 +9,8 @@ import {
   chromeConfirmRequests,
 } from './channels.ts';
 import type { ChromeBridgeStatus } from './link/status.ts';
-import { parseChromeBridgeStatus } from './read-bridge-status.ts';
-import { parseChromeConfirmState } from './read-confirm-state.ts';
+import { parseChromeBridgeStatus } from './parse-bridge-status.ts';
+import { parseChromeConfirmState } from './parse-confirm-state.ts';
 
 /** The page global `ravkDesktop.chromeBridge`. Its methods never reject. */
 export function createChromeBridgeBridge(channel: PageChannel) {

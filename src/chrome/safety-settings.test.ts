@@ -26,7 +26,7 @@ const codeOf = (decision: SiteDecision) =>
   decision.kind === 'deny' ? `${decision.code} ${decision.place ?? 'app'}` : decision.kind;
 
 /** Creates the settings of an app with one rule, and an extension with these responses. */
-function atWork(answers: RequestAnswers) {
+function createTestSafetySettings(answers: RequestAnswers) {
   const link = createTestConnection(answers);
   const ownChanged = createSignal<[]>(() => {});
   const user = { signedIn: true };
@@ -55,7 +55,7 @@ function atWork(answers: RequestAnswers) {
 
 test('applies the extension’s rules and high-risk words, and the app’s switches', async () => {
   const trusted = ruleFor('new.test', 'operate');
-  const { link, siteRules, highRisk, decides } = atWork({
+  const { link, siteRules, highRisk, decides } = createTestSafetySettings({
     'settings.get': () => shares([ruleFor('bank.test', 'block'), ruleFor('bank.test', 'operate')]),
     'settings.trust': () => ({ ...shares([trusted], false), rule: trusted }),
   });
@@ -74,7 +74,7 @@ test('applies the extension’s rules and high-risk words, and the app’s switc
 });
 
 test('migrates the app’s rules when a user has signed in', async () => {
-  const work = atWork({
+  const work = createTestSafetySettings({
     'settings.get': () => shares([], false),
     'settings.migrate': ({ rules }) => shares(Object(rules)),
   });
@@ -91,7 +91,7 @@ test('migrates the app’s rules when a user has signed in', async () => {
 
 test('applies the app’s rules if the extension does not share its own', async () => {
   const answer = { code: 'aborted' };
-  const work = atWork({
+  const work = createTestSafetySettings({
     'settings.get': () => {
       throw new ChromeBridgeRequestError(answer.code);
     },

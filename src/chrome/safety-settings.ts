@@ -42,7 +42,7 @@ export interface ExtensionSafetyOptions {
 }
 
 /** State of the extension's settings on one connection. */
-interface Shared {
+interface SettingsState {
   /** True if the extension does not share its settings. */
   unsupported: boolean;
   snapshot: ExtensionSafetySnapshot | undefined;
@@ -52,7 +52,7 @@ interface Shared {
    * True if the migration failed or waits for a sign-in. A change of the app's rules, which a
    * sign-in causes, too, starts it again.
    */
-  held: boolean;
+  isMigrationDeferred: boolean;
 }
 
 const REQUEST_MS = 5000;
@@ -66,17 +66,17 @@ export function createExtensionSafetySettings(
   options: ExtensionSafetyOptions,
 ): ExtensionSafetySettings {
   const { connections, siteRules, highRisk, signedIn, log } = options;
-  const known = new WeakMap<ChromeConnection, Shared>();
+  const known = new WeakMap<ChromeConnection, SettingsState>();
 
-  function sharedBy(connection: ChromeConnection): Shared {
+  function settingsStateOf(connection: ChromeConnection): SettingsState {
     const existing = known.get(connection);
     if (existing) return existing;
-    const shared: Shared = {
+    const shared: SettingsState = {
       unsupported: false,
       snapshot: undefined,
       loading: undefined,
       migrating: undefined,
-      held: false,
+      isMigrationDeferred: false,
     };
     known.set(connection, shared);
     connection.onEvent(({ name, data }) => {
@@ -91,7 +91,7 @@ export function createExtensionSafetySettings(
   const ask = (connection: ChromeConnection, method: string, parameters: object) =>
     connection.request(method, { ...parameters }, AbortSignal.timeout(REQUEST_MS));
 
-  async function load(connection: ChromeConnection, shared: Shared): Promise<void> {
+  async function load(connection: ChromeConnection, shared: SettingsState): Promise<void> {
     try {
       const snapshot = parseSnapshot(await ask(connection, 'settings.get', {}));
       if (!snapshot)
@@ -114,10 +114,10 @@ export function createExtensionSafetySettings(
     }
   }
 
-  async function migrate(connection: ChromeConnection, shared: Shared): Promise<void> {
+  async function migrate(connection: ChromeConnection, shared: SettingsState): Promise<void> {
     if (!shared.snapshot || shared.snapshot.migrated || shared.unsupported) return;
     if (!signedIn()) {
-      shared.held = true;
+      shared.isMigrationDeferred = true;
       log('Desk website rules not migrated to the extension yet: nobody is signed in');
       return;
     }
@@ -130,7 +130,7 @@ export function createExtensionSafetySettings(
       log(describeMigration(answer, rules.length));
     } catch (error) {
       shared.unsupported = errorCode(error) === 'unknown-method';
-      shared.held = !shared.unsupported;
+      shared.isMigrationDeferred = !shared.unsupported;
       if (shared.unsupported) {
         log("the extension cannot take Desk's website rules; Desk's own rules apply");
       } else {
@@ -142,12 +142,12 @@ export function createExtensionSafetySettings(
   /** Starts the migration, or returns the promise of the one that is running. */
   function migrateOnce(
     connection: ChromeConnection,
-    shared: Shared,
+    shared: SettingsState,
     retries: boolean,
   ): Promise<void> {
     if (shared.migrating) return shared.migrating;
-    if (shared.held && !retries) return Promise.resolve();
-    shared.held = false;
+    if (shared.isMigrationDeferred && !retries) return Promise.resolve();
+    shared.isMigrationDeferred = false;
     shared.migrating = migrate(connection, shared).finally(() => {
       shared.migrating = undefined;
     });
@@ -155,11 +155,11 @@ export function createExtensionSafetySettings(
   }
 
   /** Returns the extension's settings, or undefined if the app's own settings apply. */
-  async function inEffect(
+  async function currentExtensionSettings(
     connection = connections.current(),
   ): Promise<{ connection: ChromeConnection; settings: ExtensionSiteSettings } | undefined> {
     if (!connection || connection.closed) return undefined;
-    const shared = sharedBy(connection);
+    const shared = settingsStateOf(connection);
     if (!shared.unsupported && !shared.snapshot) {
       shared.loading ??= load(connection, shared).finally(() => {
         shared.loading = undefined;
@@ -174,30 +174,30 @@ export function createExtensionSafetySettings(
   }
 
   const stops = [
-    connections.onConnection((connection) => void inEffect(connection)),
+    connections.onConnection((connection) => void currentExtensionSettings(connection)),
     siteRules.onChange(() => {
       const connection = connections.current();
       if (connection && !connection.closed)
-        void migrateOnce(connection, sharedBy(connection), true);
+        void migrateOnce(connection, settingsStateOf(connection), true);
     }),
   ];
-  void inEffect();
+  void currentExtensionSettings();
 
   return Object.freeze<ExtensionSafetySettings>({
     siteRules: {
       async decide(hostname, access) {
-        const shared = await inEffect();
+        const shared = await currentExtensionSettings();
         if (!shared) return siteRules.decide(hostname, access);
         const decision = decideSiteAccess(shared.settings.rules, hostname, access);
         return decision.kind === 'deny' ? { ...decision, place: 'chrome-extension' } : decision;
       },
       async trust(hostname, sessionId) {
-        const shared = await inEffect();
+        const shared = await currentExtensionSettings();
         if (!shared) return siteRules.trust(hostname, sessionId);
         const { connection } = shared;
         const host = siteHostOf(hostname);
         const answer = await ask(connection, 'settings.trust', { host, sessionId });
-        const state = sharedBy(connection);
+        const state = settingsStateOf(connection);
         const snapshot = parseSnapshot(answer);
         if (snapshot) {
           const migrated = snapshot.migrated || state.snapshot?.migrated === true;
@@ -208,7 +208,7 @@ export function createExtensionSafetySettings(
     },
     highRisk: {
       async get() {
-        const [own, shared] = await Promise.all([highRisk.get(), inEffect()]);
+        const [own, shared] = await Promise.all([highRisk.get(), currentExtensionSettings()]);
         return shared ? { ...own, keywords: shared.settings.keywords } : own;
       },
     },

@@ -23,13 +23,13 @@ export async function attachWithoutDialogs(
   signal?: AbortSignal,
 ): Promise<void> {
   await page.cdp.attach(page.target, signal);
-  tell(page, 'Page.enable', {});
-  tell(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
+  send(page, 'Page.enable', {});
+  send(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
 }
 
 /** Cancels the file dialogs of a page instead of showing them, until it is called with false. */
 export function suppressFileDialogs(page: AutomatedPage, suppressed: boolean): void {
-  tell(page, 'Page.setInterceptFileChooserDialog', { enabled: suppressed, cancel: true });
+  send(page, 'Page.setInterceptFileChooserDialog', { enabled: suppressed, cancel: true });
 }
 
 /** A dialog for files that a page wanted to open. */
@@ -53,7 +53,7 @@ export async function interceptFileDialog(
     if (event.method !== 'Page.fileChooserOpened') return;
     dialog = { field: Object(event.params).backendNodeId };
   });
-  tell(page, 'Page.setInterceptFileChooserDialog', { enabled: true, cancel: !willAnswer });
+  send(page, 'Page.setInterceptFileChooserDialog', { enabled: true, cancel: !willAnswer });
   try {
     await input();
     return dialog;
@@ -66,6 +66,6 @@ export async function interceptFileDialog(
 /**
  * Sends a command without waiting. Later commands run after it. Fails only if the page has gone.
  */
-function tell({ cdp, target }: AutomatedPage, method: string, parameters: object): void {
+function send({ cdp, target }: AutomatedPage, method: string, parameters: object): void {
   cdp.send(target, method, parameters).catch(() => {});
 }

@@ -14,7 +14,7 @@ export interface ChannelLocation {
 }
 
 /** Operating systems limit the path of a socket to about this length. */
-const LONGEST_SOCKET_PATH = 100;
+const MAX_SOCKET_PATH_LENGTH = 100;
 
 export function channelLocation(options: {
   readonly platform: NodeJS.Platform;
@@ -32,7 +32,7 @@ export function channelLocation(options: {
   }
   const own = join(directory, 'channel');
   const address = join(own, 'host.sock');
-  if (Buffer.byteLength(address) <= LONGEST_SOCKET_PATH) {
+  if (Buffer.byteLength(address) <= MAX_SOCKET_PATH_LENGTH) {
     return { address, socketDirectory: own, tokenFile };
   }
   const shared = `/tmp/orvane-ai-chrome-${uid ?? 'user'}`;

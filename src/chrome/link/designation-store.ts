@@ -15,10 +15,10 @@ export interface DesignationStore {
 
 export function createDesignationStore(path: string, log: AgentBrowserLog): DesignationStore {
   // Runs one save after another, so that the latest profile remains.
-  const inTurn = createQueue();
+  const enqueue = createQueue();
 
   function save(profile: ChromeProfileInfo): Promise<void> {
-    return inTurn(async () => {
+    return enqueue(async () => {
       await mkdir(dirname(path), { recursive: true });
       await writeFileDurably(path, `${JSON.stringify(profile)}\n`);
     });

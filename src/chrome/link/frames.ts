@@ -30,7 +30,7 @@ export function addFrameHeader(body: Buffer): Buffer {
 export class FrameDecoder {
   readonly #limit: number;
   #pieces: Buffer[] = [];
-  #held = 0;
+  #bufferedBytes = 0;
   /** The length of the next frame. Undefined until its header has arrived. */
   #wanted: number | undefined;
 
@@ -41,16 +41,16 @@ export class FrameDecoder {
   /** Returns the bodies of all frames that are complete now. */
   push(piece: Buffer): readonly Buffer[] {
     this.#pieces.push(piece);
-    this.#held += piece.length;
+    this.#bufferedBytes += piece.length;
     const bodies: Buffer[] = [];
     for (;;) {
       if (this.#wanted === undefined) {
-        if (this.#held < HEADER_BYTES) return bodies;
+        if (this.#bufferedBytes < HEADER_BYTES) return bodies;
         const size = this.#take(HEADER_BYTES).readUInt32LE();
         if (size > this.#limit) throw new FrameTooLargeError(size, this.#limit);
         this.#wanted = size;
       }
-      if (this.#held < this.#wanted) return bodies;
+      if (this.#bufferedBytes < this.#wanted) return bodies;
       bodies.push(this.#take(this.#wanted));
       this.#wanted = undefined;
     }
@@ -62,9 +62,9 @@ export class FrameDecoder {
    */
   #take(size: number): Buffer {
     const all = this.#pieces.length === 1 ? this.#pieces[0] : undefined;
-    const held = all ?? Buffer.concat(this.#pieces, this.#held);
-    this.#pieces = held.length > size ? [held.subarray(size)] : [];
-    this.#held -= size;
-    return held.subarray(0, size);
+    const buffered = all ?? Buffer.concat(this.#pieces, this.#bufferedBytes);
+    this.#pieces = buffered.length > size ? [buffered.subarray(size)] : [];
+    this.#bufferedBytes -= size;
+    return buffered.subarray(0, size);
   }
 }

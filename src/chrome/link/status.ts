@@ -67,7 +67,7 @@ export type ChromeBridgeSwitchResult =
   | { readonly ok: false; readonly code: 'unknown-profile' | 'invalid-name' };
 
 const PROFILE_ID = /^[A-Za-z\d-]{8,64}$/;
-const LONGEST_NAME = 40;
+const MAX_NAME_LENGTH = 40;
 
 export function isProfileId(value: unknown): value is string {
   return isText(value) && PROFILE_ID.test(value);
@@ -92,5 +92,5 @@ export function parseChromeProfileInfo(value: unknown): ChromeProfileInfo | unde
 export function normalizeChromeProfileName(value: unknown): string | undefined {
   if (!isText(value)) return undefined;
   const name = value.replace(/\s+/g, ' ').trim();
-  return [...name].length <= LONGEST_NAME ? name : undefined;
+  return [...name].length <= MAX_NAME_LENGTH ? name : undefined;
 }

@@ -17,7 +17,7 @@ const QUESTION: ChromeConfirmQuestion = {
   id: 'q',
 };
 
-function atWork(t: TestContext) {
+function createTestBroker(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
   const broker = new ChromeConfirmBroker({ locale: () => 'en', log() {} });
   const caller = new AbortController();
@@ -27,7 +27,7 @@ function atWork(t: TestContext) {
 }
 
 test('the first answer counts, whether it comes from Chrome or from the app', async (t) => {
-  const { broker, ask } = atWork(t);
+  const { broker, ask } = createTestBroker(t);
   const asked = ask();
   assert.deepEqual(broker.state().pending[0]?.text, {
     title: 'Click "Pay {host}"?',
@@ -53,7 +53,7 @@ test('the first answer counts, whether it comes from Chrome or from the app', as
 });
 
 test('a question expires after its timeout, and is withdrawn when the caller cancels', async (t) => {
-  const { broker, caller, ask } = atWork(t);
+  const { broker, caller, ask } = createTestBroker(t);
   let changes = 0;
   broker.onChange(() => {
     changes += 1;
@@ -74,7 +74,7 @@ test('a question expires after its timeout, and is withdrawn when the caller can
 });
 
 test('notifies a user who does not look at the app', (t) => {
-  const { broker, ask } = atWork(t);
+  const { broker, ask } = createTestBroker(t);
   const shown: string[] = [];
   const opened: string[] = [];
   let inFront = true;

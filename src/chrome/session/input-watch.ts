@@ -9,7 +9,7 @@ export interface InputWatch {
   agentInput<Value>(tabId: number, run: () => Promise<Value>): Promise<Value>;
   isAgentInput(tabId: number): boolean;
   /** Logs why an input of the user did not pause the agent. Repeated lines are throttled. */
-  noteIgnored(event: UserInput, reason: string, sessionId?: string): void;
+  logIgnoredInput(event: UserInput, reason: string, sessionId?: string): void;
   forgetTab(tabId: number): void;
   forgetAll(): void;
 }
@@ -20,7 +20,7 @@ export interface InputWatch {
  */
 const GRACE_MS = 600;
 /** Time after which a running command no longer hides the user's input, in case it hangs. */
-const LONGEST_MS = 20_000;
+const MAX_COMMAND_MS = 20_000;
 const LOG_EVERY_MS = 1000;
 
 export function createInputWatch(log: Log): InputWatch {
@@ -45,11 +45,11 @@ export function createInputWatch(log: Log): InputWatch {
       if (!tab) return false;
       const now = performance.now();
       if (now < tab.until) return true;
-      if ([...tab.running].some(({ startedAt }) => now - startedAt < LONGEST_MS)) return true;
+      if ([...tab.running].some(({ startedAt }) => now - startedAt < MAX_COMMAND_MS)) return true;
       if (tab.running.size === 0) tabs.delete(tabId);
       return false;
     },
-    noteIgnored({ tabId, input, hints = {} }, reason, sessionId = '-') {
+    logIgnoredInput({ tabId, input, hints = {} }, reason, sessionId = '-') {
       const key = `${tabId}:${reason}`;
       const before = ignored.get(key);
       const now = performance.now();

@@ -13,7 +13,7 @@ const caller = (turn?: number): ChromeCaller => ({
   ...(turn !== undefined && { turn }),
 });
 
-function atWork(t: TestContext) {
+function createTestOperations(t: TestContext) {
   t.mock.timers.enable({ apis: ['setTimeout', 'Date'], now: 1_000_000 });
   t.mock.method(performance, 'now', Date.now);
   const log: string[] = [];
@@ -43,7 +43,7 @@ function atWork(t: TestContext) {
 }
 
 test('pauses the agent when the user uses the page', async (t) => {
-  const { operations, state, begin, input, control, passes } = atWork(t);
+  const { operations, state, begin, input, control, passes } = createTestOperations(t);
   const first = await begin(1);
   first.focus(TAB);
   input();
@@ -83,7 +83,7 @@ test('pauses the agent when the user uses the page', async (t) => {
 });
 
 test('input of the agent, and clicks on the overlay, do not pause the session', async (t) => {
-  const { operations, log, state, begin, input, control, passes } = atWork(t);
+  const { operations, log, state, begin, input, control, passes } = createTestOperations(t);
   (await begin(1)).focus(TAB);
   const { promise, resolve } = Promise.withResolvers<void>();
   const pressing = operations.agentInput(TAB, () => promise);
@@ -109,7 +109,7 @@ test('input of the agent, and clicks on the overlay, do not pause the session', 
 });
 
 test('"stop" ends only the current turn', async (t) => {
-  const { operations, done, begin, control } = atWork(t);
+  const { operations, done, begin, control } = createTestOperations(t);
   const running = await begin(1);
   control('pause');
   const waiting = assert.rejects(begin(1), { code: 'user-stopped' });
@@ -132,7 +132,7 @@ test('"stop" ends only the current turn', async (t) => {
 });
 
 test('a hand-off lasts until the user continues or the caller cancels', async (t) => {
-  const { operations, state, begin, control, passes } = atWork(t);
+  const { operations, state, begin, control, passes } = createTestOperations(t);
   const request = parseHandoffRequest('login', ` ${'x'.repeat(400)}`);
   assert.ok(request);
   assert.equal(request.details?.length, 300);
@@ -158,7 +158,7 @@ test('a hand-off lasts until the user continues or the caller cancels', async (t
 });
 
 test('the user’s next message ends a pause, and waiting calls fail when Chrome disconnects', async (t) => {
-  const { operations, begin, control } = atWork(t);
+  const { operations, begin, control } = createTestOperations(t);
   (await begin(1)).end();
   control('pause');
   const next = await begin(2);
@@ -171,7 +171,7 @@ test('the user’s next message ends a pause, and waiting calls fail when Chrome
 });
 
 test('a call that outlives its turn does not change the next one', async (t) => {
-  const { operations, done, state, begin, passes } = atWork(t);
+  const { operations, done, state, begin, passes } = createTestOperations(t);
   const late = await begin(1);
   operations.turnEnded('s', 1);
   const next = await begin(2);

@@ -110,7 +110,7 @@ export class ChromeOperations {
     this.#clearStalePause(record, caller);
     if (caller.turn === record.turn) this.#pauseInUse(record);
     if (caller.turn !== undefined) record.turn = caller.turn;
-    this.#armIdle(record);
+    this.#scheduleForget(record);
     clearTimeout(record.quiet);
     if (isStopped(record, caller)) throw record.stopError();
     while (record.shown && record.state === 'paused') {
@@ -145,8 +145,8 @@ export class ChromeOperations {
         const finished = { ...step, ...(name && { name }), ...(outcome && { outcome }) };
         record.steps = [...record.steps, finished].slice(-MAX_DISPLAY_STEPS);
         if (isCurrent) record.current = record.aim = undefined;
-        this.#armIdle(record);
-        this.#tellOf(record);
+        this.#scheduleForget(record);
+        this.#notifyIfShown(record);
       }
       this.#armQuiet(record);
     };
@@ -164,7 +164,7 @@ export class ChromeOperations {
         focused = tabId;
         if (record.tabId === tabId) return;
         record.tabId = tabId;
-        this.#tellOf(record);
+        this.#notifyIfShown(record);
       },
       end,
     });
@@ -230,7 +230,7 @@ export class ChromeOperations {
     const box = wholeRect(rect) ?? record.aim?.rect;
     const shown = toDisplayText(name) ?? record.aim?.name;
     record.aim = { ...(box && { rect: box }), ...(shown && { name: shown }) };
-    this.#tellOf(record);
+    this.#notifyIfShown(record);
   }
 
   /** Returns true if events in that tab may come from a call, and not from the user. */
@@ -303,7 +303,7 @@ export class ChromeOperations {
     // Must happen before the waiters wake, so that a hand-off among them knows that it was stopped.
     record.stop.abort(stopError());
     record.waiters.wake(stopError);
-    this.#armIdle(record);
+    this.#scheduleForget(record);
   }
 
   turnEnded(sessionId: string, turn?: number): void {
@@ -318,14 +318,14 @@ export class ChromeOperations {
     if (record) {
       this.#forget(record);
       record.waiters.wake(waitCancelled);
-      this.#tellOf(record);
+      this.#notifyIfShown(record);
     }
     log(`turn ended; session=${sessionId}${turn === undefined ? '' : ` turn=${turn}`}`);
     this.#done.emit(sessionId);
   }
 
   /** Ends all turns. Call when the browser plugin was switched off. */
-  allEnded(): void {
+  endAllTurns(): void {
     for (const sessionId of this.#sessions.keys()) this.turnEnded(sessionId);
   }
 
@@ -387,7 +387,7 @@ export class ChromeOperations {
   userInput(event: UserInput): void {
     const { tabId, hints = {} } = event;
     if (hints.agent || this.#input.isAgentInput(tabId)) {
-      this.#input.noteIgnored(event, 'agent-input');
+      this.#input.logIgnoredInput(event, 'agent-input');
       return;
     }
     const on = this.#sessionsOn(tabId).filter(({ shown }) => shown);
@@ -396,10 +396,10 @@ export class ChromeOperations {
       const isOwnPress = hints.ownPress || performance.now() < ownPressUntil;
       const why = isOwnPress ? 'own-press' : IGNORED_IN[state];
       if (why === 'idle') record.usedAt = performance.now();
-      if (why) this.#input.noteIgnored(event, why, sessionId);
+      if (why) this.#input.logIgnoredInput(event, why, sessionId);
       else this.pause(sessionId, 'user-input');
     }
-    if (on.length === 0) this.#input.noteIgnored(event, 'not-operated');
+    if (on.length === 0) this.#input.logIgnoredInput(event, 'not-operated');
   }
 
   dispose(): void {
@@ -431,17 +431,17 @@ export class ChromeOperations {
   }
 
   #armTimers(record: ChromeSessionRecord): void {
-    this.#armIdle(record);
+    this.#scheduleForget(record);
     this.#armQuiet(record);
   }
 
-  #armIdle(record: ChromeSessionRecord): void {
+  #scheduleForget(record: ChromeSessionRecord): void {
     clearTimeout(record.idle);
     if (!this.#isKept(record)) return;
     record.idle = setTimeout(() => {
       if (record.running > 0 || ['paused', 'awaiting-confirm'].includes(record.state)) return;
       this.#forget(record);
-      this.#tellOf(record);
+      this.#notifyIfShown(record);
       this.#done.emit(record.sessionId);
     }, IDLE_MS).unref();
   }
@@ -454,7 +454,7 @@ export class ChromeOperations {
       record.state = 'idle';
       record.current = record.aim = undefined;
       this.#options.log(`session idle; session=${record.sessionId}`);
-      this.#tellOf(record);
+      this.#notifyIfShown(record);
     }, QUIET_MS).unref();
   }
 
@@ -469,7 +469,7 @@ export class ChromeOperations {
     this.#sessions.delete(record.sessionId);
   }
 
-  #tellOf({ shown }: ChromeSessionRecord): void {
+  #notifyIfShown({ shown }: ChromeSessionRecord): void {
     if (shown) this.#changed.emit();
   }
 }

@@ -84,9 +84,9 @@ export function createNativeHostInstaller(options: NativeHostOptions): NativeHos
  * characters, for example of a Chinese user name, so only the part after the last such character is
  * compared.
  */
-function isSamePath(told: string, path: string): boolean {
+function isSamePath(printed: string, path: string): boolean {
   const readable = path.replace(/^.*[^ -~]/, '');
-  return told.toLowerCase().endsWith(readable.toLowerCase());
+  return printed.toLowerCase().endsWith(readable.toLowerCase());
 }
 
 interface NativeHostPaths {

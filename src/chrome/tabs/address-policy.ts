@@ -27,13 +27,13 @@ export interface TabLogContext {
  */
 export interface ChromeAddressPolicy {
   /** Throws if the address is forbidden whatever the user's settings are. */
-  assertAddress(place: TabLogContext, address: string): void;
+  assertAddress(logContext: TabLogContext, address: string): void;
   /** Like `assertAddress`, but also judges blank addresses. Call before something is loaded. */
-  assertTarget(place: TabLogContext, address: string): void;
+  assertTarget(logContext: TabLogContext, address: string): void;
   /** Rejects if the address, or a rule of the user, forbids reading the page. */
-  assertReadable(place: TabLogContext, address: string): Promise<void>;
+  assertReadable(logContext: TabLogContext, address: string): Promise<void>;
   /** Returns the error with which `assertReadable` would reject. */
-  refusalFor(address: string, place: TabLogContext): Promise<AgentBrowserError | undefined>;
+  refusalFor(address: string, logContext: TabLogContext): Promise<AgentBrowserError | undefined>;
 }
 
 export function createChromeAddressPolicy(
@@ -41,36 +41,37 @@ export function createChromeAddressPolicy(
 ): ChromeAddressPolicy {
   const { protectedUrls, siteRules, log } = options;
 
-  function refuse(place: TabLogContext, address: string, what: string): void {
+  function refuse(logContext: TabLogContext, address: string, what: string): void {
     const reason = agentNavigationBlock(address, protectedUrls());
     if (!reason) return;
-    log(`${what}; ${describeTab(place)} reason=${reason} host=${hostOf(address)}`);
+    log(`${what}; ${describeTab(logContext)} reason=${reason} host=${hostOf(address)}`);
     throw new AgentBrowserError('blocked-url', describeAgentBlock(reason));
   }
 
-  function assertAddress(place: TabLogContext, address: string): void {
-    if (!isBlank(address)) refuse(place, address, 'address refused');
+  function assertAddress(logContext: TabLogContext, address: string): void {
+    if (!isBlank(address)) refuse(logContext, address, 'address refused');
   }
 
-  async function assertReadable(place: TabLogContext, address: string): Promise<void> {
+  async function assertReadable(logContext: TabLogContext, address: string): Promise<void> {
     if (isBlank(address)) return;
-    assertAddress(place, address);
+    assertAddress(logContext, address);
     const decision = await siteRules.decide(urlHost(address), 'read');
     if (decision.kind !== 'deny') return;
     const { code, rule } = decision;
     log(
-      `website rule refused; ${describeTab(place)} code=${code} host=${hostOf(address)} rule=${rule.pattern}`,
+      `website rule refused; ${describeTab(logContext)} code=${code} host=${hostOf(address)} rule=${rule.pattern}`,
     );
     throw new AgentBrowserError(code, describeSiteDenial(decision));
   }
 
   return Object.freeze<ChromeAddressPolicy>({
     assertAddress,
-    assertTarget: (place, address) => refuse(place, address, 'navigation blocked before loading'),
+    assertTarget: (logContext, address) =>
+      refuse(logContext, address, 'navigation blocked before loading'),
     assertReadable,
-    async refusalFor(address, place) {
+    async refusalFor(address, logContext) {
       try {
-        await assertReadable(place, address);
+        await assertReadable(logContext, address);
         return undefined;
       } catch (error) {
         if (error instanceof AgentBrowserError) return error;

@@ -34,7 +34,7 @@ export type Navigate = (
 ) => Promise<NavigationResult>;
 
 /** Outcome of a navigation. After "unconfirmed", the tab may still show the previous page. */
-type Move = 'begun' | 'doubtful' | 'no-page' | 'download';
+type NavigationOutcome = 'begun' | 'unconfirmed' | 'no-page' | 'download';
 
 const BLANK = 'about:blank';
 const LOAD_TIMEOUT_MS = 45_000;
@@ -42,7 +42,7 @@ const LOAD_POLL_MS = 200;
 /**
  * Timeout for images and trackers of a page that can be read already. Some never finish loading.
  */
-const REST_TIMEOUT_MS = 3000;
+const SUBRESOURCE_TIMEOUT_MS = 3000;
 const STAYED =
   'The tab still shows the previous page. Either the address returned no page, or the previous page has unsaved changes.';
 const LOAD_STATE =
@@ -54,18 +54,18 @@ type ChromeTabContext = ActionContext<ChromeTabHost, ChromeTab>;
 export function createTabNavigation({ host, addresses, log }: NavigationOptions): Navigate {
   const resultOf = ({ tabId, url, title }: ChromeTab) => ({ tabId, url, title });
 
-  async function load(context: ChromeTabContext, address: string): Promise<Move> {
+  async function load(context: ChromeTabContext, address: string): Promise<NavigationOutcome> {
     const { tab } = context;
     addresses.assertTarget(tab, address);
     await addresses.assertReadable(tab, address);
     tab.refs = new Map();
     if (host.isReloading(tab)) await stopReloading(context);
-    const answer = await goTo(context, address);
-    const failure = nonEmptyText(answer.errorText);
-    if (answer.isDownload === true) return 'download';
+    const response = await startNavigation(context, address);
+    const failure = nonEmptyText(response.errorText);
+    if (response.isDownload === true) return 'download';
     if (!failure) return 'begun';
     // Another page may have replaced it, or the previous page has unsaved changes.
-    if (failure.includes('ERR_ABORTED')) return 'doubtful';
+    if (failure.includes('ERR_ABORTED')) return 'unconfirmed';
     const advice = failure.includes('AUTH_CREDENTIALS')
       ? 'The site asks for a user name and password: call request_handoff with reason "login" so that the user can sign in.'
       : 'Check the address, or tell the user if the site is unreachable.';
@@ -75,7 +75,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     );
   }
 
-  async function goBy(context: ChromeTabContext, step: -1 | 1): Promise<Move> {
+  async function goInHistory(context: ChromeTabContext, step: -1 | 1): Promise<NavigationOutcome> {
     const { tab, signal } = context;
     const { index, entries } = await historyOf(context);
     const entry = entries[index + step];
@@ -84,20 +84,20 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     tab.refs = new Map();
     await sendCommand(context, 'Page.navigateToHistoryEntry', { entryId: entry.id });
     // The command returns before the navigation begins, while the old page still looks complete.
-    const isThere = async () => (await historyOf(context)).index === index + step;
-    await until(isThere, signal);
+    const hasHistoryMoved = async () => (await historyOf(context)).index === index + step;
+    await until(hasHistoryMoved, signal);
     // The old page may ask the user whether to leave it, although Chrome has already changed its
     // history.
-    return entry.url === tab.url ? 'begun' : 'doubtful';
+    return entry.url === tab.url ? 'begun' : 'unconfirmed';
   }
 
   /**
    * Waits until the page has loaded. Leaves it again if a redirect has led to a forbidden address.
    */
-  async function land(context: ChromeTabContext): Promise<void> {
+  async function finishNavigation(context: ChromeTabContext): Promise<void> {
     const { tab } = context;
     try {
-      if (!(await untilLoaded(context))) throw silent();
+      if (!(await untilLoaded(context))) throw pageNotResponding();
       log(`navigated; ${describeTab(tab)} host=${hostOf(tab.url)}`);
       await addresses.assertReadable(tab, tab.url);
     } catch (error) {
@@ -115,7 +115,7 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     const isBlank = async () => Object(await evaluate(context, LOAD_STATE, [])).url === BLANK;
     tab.refs = new Map();
     try {
-      await goTo(context, BLANK);
+      await startNavigation(context, BLANK);
       // For a moment, Chrome still reports the old address, for which the extension refuses
       // commands.
       await until(() => isBlank().catch(() => false), signal);
@@ -129,19 +129,19 @@ export function createTabNavigation({ host, addresses, log }: NavigationOptions)
     const step = target === 'back' ? -1 : target === 'forward' ? 1 : undefined;
     const { url } = tab;
     const context = { host, tab, signal };
-    const move = await (step ? goBy(context, step) : load(context, target));
-    if (move === 'no-page') {
+    const outcome = await (step ? goInHistory(context, step) : load(context, target));
+    if (outcome === 'no-page') {
       const which = target === 'back' ? 'previous' : 'next';
       const note = `There is no ${which} page in this tab; nothing changed.`;
       return { ...resultOf(tab), note };
     }
-    if (move === 'download') {
+    if (outcome === 'download') {
       const note =
         'This address is a file. Chrome is downloading it for the user, and the tab still shows the previous page.';
       return { ...resultOf(tab), note };
     }
-    await land(context);
-    const hasStayed = move === 'doubtful' && tab.url === url;
+    await finishNavigation(context);
+    const hasStayed = outcome === 'unconfirmed' && tab.url === url;
     return { ...resultOf(tab), ...(hasStayed && { note: STAYED }) };
   };
 }
@@ -157,7 +157,7 @@ async function stopReloading(context: ChromeTabContext): Promise<void> {
   try {
     // A load that has begun before may still replace the blank page.
     const isBlank = async () => {
-      await goTo(context, BLANK);
+      await startNavigation(context, BLANK);
       const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
       return Object(frameTree).frame?.url === BLANK;
     };
@@ -172,7 +172,7 @@ async function stopReloading(context: ChromeTabContext): Promise<void> {
  * Starts a navigation and returns Chrome's response, which is empty if Chrome refuses the DevTools
  * protocol on the page.
  */
-async function goTo(
+async function startNavigation(
   context: ChromeTabContext,
   url: string,
 ): Promise<Readonly<Record<string, unknown>>> {
@@ -187,8 +187,8 @@ async function goTo(
 }
 
 async function historyOf(context: ActionContext<ChromeTabHost, ChromeTab>) {
-  const answer = await sendCommand(context, 'Page.getNavigationHistory');
-  const { currentIndex, entries } = answer;
+  const response = await sendCommand(context, 'Page.getNavigationHistory');
+  const { currentIndex, entries } = response;
   return {
     index: isFiniteNumber(currentIndex) ? currentIndex : -1,
     entries: Array.isArray(entries) ? entries : [],
@@ -202,21 +202,21 @@ export async function untilLoaded(
   context: ActionContext<ChromeTabHost, ChromeTab>,
 ): Promise<boolean> {
   const { tab, signal } = context;
-  let hasAnswered = false;
+  let hasResponded = false;
   const begun = performance.now();
   await until(async () => {
     const page = await evaluate(context, LOAD_STATE, []);
     if (!isRecord(page)) return false;
-    hasAnswered = true;
+    hasResponded = true;
     if (isText(page.url)) tab.url = page.url;
     if (isText(page.title)) tab.title = page.title;
-    const hasWaited = performance.now() - begun > REST_TIMEOUT_MS;
+    const hasWaited = performance.now() - begun > SUBRESOURCE_TIMEOUT_MS;
     return page.state === 'complete' || (page.state === 'interactive' && hasWaited);
   }, signal);
-  return hasAnswered;
+  return hasResponded;
 }
 
-function silent(): AgentBrowserError {
+function pageNotResponding(): AgentBrowserError {
   return new AgentBrowserError(
     'timeout',
     'the page is not responding; it may be busy or very large. Call tabs_context to see which page the tab shows, wait a few seconds, then call read_page.',

@@ -67,7 +67,7 @@ const DIALOG_TIMEOUT_MS = 2000;
  * Script that opens popup windows as tabs in the session's group, behind the user's own tab. A
  * popup window would take the keyboard focus from the user, and cannot be in a tab group.
  */
-const NO_POPUPS = {
+const POPUPS_AS_TABS = {
   source: `{
     const own = open.own ?? open;
     const openTab = (url, target, features) =>
@@ -77,12 +77,18 @@ const NO_POPUPS = {
   runImmediately: true,
 };
 /** Commands that also work after a crash, because the browser process handles them. */
-const LEAVES_PAGE = /^Page\.(navigate|getNavigationHistory)/;
+const WORKS_AFTER_CRASH = /^Page\.(navigate|getNavigationHistory)/;
 const CANCELLED_BY_USER = 'canceled_by_user';
 /** Commands and mouse events that take effect only when the page is rendered. */
-const DONE_WHEN_DRAWN = new Set(['Page.captureScreenshot', 'mouseMoved', 'mouseWheel']);
+const NEEDS_RENDERING = new Set(['Page.captureScreenshot', 'mouseMoved', 'mouseWheel']);
 /** The smallest and slowest screencast that Chrome accepts. */
-const TINY_FILM = { format: 'jpeg', quality: 1, maxWidth: 10, maxHeight: 10, everyNthFrame: 1000 };
+const MINIMAL_SCREENCAST = {
+  format: 'jpeg',
+  quality: 1,
+  maxWidth: 10,
+  maxHeight: 10,
+  everyNthFrame: 1000,
+};
 
 export function createTabAccess({ operations, log }: TabAccessOptions): TabAccess {
   const cancelled = createSignal<[link: ChromeConnection, tabId: number]>((error) =>
@@ -120,7 +126,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const attached = async () => {
       await attachWithoutDialogs(tab);
       cdp.send(target, 'Inspector.enable').catch(() => {});
-      cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', NO_POPUPS).catch(() => {});
+      cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', POPUPS_AS_TABS).catch(() => {});
       // Without focus emulation, a background tab drops clicks. Wait for the result: if the page is
       // left before, Chrome does not respond to any later command.
       const focus = { enabled: true };
@@ -144,9 +150,9 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
     const run = () =>
       method.startsWith('Input.') ? operations.agentInput(tabId, command) : command();
     const { type } = Object(parameters);
-    if (!DONE_WHEN_DRAWN.has(type ?? method)) return run();
+    if (!NEEDS_RENDERING.has(type ?? method)) return run();
     // Chrome draws a background tab only during a screencast.
-    cdp.send(target, 'Page.startScreencast', TINY_FILM).catch(() => {});
+    cdp.send(target, 'Page.startScreencast', MINIMAL_SCREENCAST).catch(() => {});
     try {
       return await run();
     } finally {
@@ -184,7 +190,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       const { cdp, target, link } = tab;
       if (link.closed) throw chromeUnavailable('extension-not-connected');
       const { dialogs, crashes } = servicesOf(link);
-      if (LEAVES_PAGE.test(method)) crashes.forget(target);
+      if (WORKS_AFTER_CRASH.test(method)) crashes.forget(target);
       dialogs.closeDialog(target);
       const milliseconds = dialogs.hasOpenDialog(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
       const exceeded = () => (dialogs.hasOpenDialog(target) ? dialogOpen(tab.tabId) : notInTime());

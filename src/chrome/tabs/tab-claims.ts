@@ -17,7 +17,7 @@ export interface TabClaimsOptions {
   readonly groups: Pick<TabGroups, 'groupOf' | 'release' | 'refusedTab'>;
   readonly refusalFor: (
     address: string,
-    place: TabLogContext,
+    logContext: TabLogContext,
   ) => Promise<AgentBrowserError | undefined>;
   readonly log: AgentBrowserLog;
 }
@@ -38,7 +38,7 @@ interface TabGroupChange extends TabLogContext {
 }
 
 const REQUEST_TIMEOUT_MS = 15_000;
-const MOST_NOTES = 5;
+const MAX_NOTES = 5;
 const NEW_TAB = 'A new tab appeared in your group, opened by a page or added by the user.';
 
 export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): TabClaims {
@@ -60,7 +60,7 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
       'limit' in why
         ? `you have ${why.limit} tabs already. Close one with tabs_close first.`
         : 'you are not allowed to use its page.';
-    tell(change, `${NEW_TAB} It was handed back to the user: ${reason}`);
+    addNote(change, `${NEW_TAB} It was handed back to the user: ${reason}`);
     await ask(link, 'tabs.refuse', { tabId, sessionId, code, ...why });
   }
 
@@ -73,16 +73,16 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
       return refuse(link, change, 'tab-limit', { limit: MAX_CHROME_TABS_PER_SESSION });
     }
     log(`tab in group; ${describeTab(change)}`);
-    tell(change, `${NEW_TAB} It is tab ${change.tabId}: call read_page with that tabId.`);
+    addNote(change, `${NEW_TAB} It is tab ${change.tabId}: call read_page with that tabId.`);
   }
 
   /**
    * Tells the agent about a new tab. After a click that opens one, the page looks unchanged, and
    * the agent would click again.
    */
-  function tell({ sessionId }: TabGroupChange, text: string): void {
+  function addNote({ sessionId }: TabGroupChange, text: string): void {
     const { notes } = groups.groupOf(sessionId);
-    if (notes.length < MOST_NOTES) notes.push(text);
+    if (notes.length < MAX_NOTES) notes.push(text);
   }
 
   function ungrouped(link: ChromeConnection, change: TabGroupChange): void {
@@ -92,8 +92,8 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
 
   function keptOut({ sessionId, tabId, code }: TabGroupChange): void {
     if (code === undefined) return;
-    const place = describeTab({ sessionId, tabId });
-    log(`the extension kept a tab moved in from the other driver; ${place} code=${code}`);
+    const logContext = describeTab({ sessionId, tabId });
+    log(`the extension kept a tab moved in from the other driver; ${logContext} code=${code}`);
     groups.refusedTab(sessionId, tabId, code);
   }
 

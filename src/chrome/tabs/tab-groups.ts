@@ -29,7 +29,7 @@ export interface ChromeSessionGroup {
   /** ID of the tab for calls that don't specify one. */
   current: number | undefined;
   /** Runs the session's calls one after another. */
-  readonly inTurn: Queue;
+  readonly enqueue: Queue;
   /** The running call. */
   operation: ChromeOperation | undefined;
   /** What has happened to the session's tabs without the agent. Each note is returned once. */
@@ -104,7 +104,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       color,
       tabs: new Map(),
       current: undefined,
-      inTurn: createQueue(),
+      enqueue: createQueue(),
       operation: undefined,
       notes: [],
     };

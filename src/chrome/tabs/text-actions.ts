@@ -75,8 +75,8 @@ const find: PageAction = async (context, { query }): Promise<FindResult> => {
     .map((line) => line.trimStart())
     .filter((line) => {
       if (!ELEMENT_LINE.test(line)) return false;
-      const said = folded(line);
-      return words.every((word) => said.includes(word));
+      const searchable = folded(line);
+      return words.every((word) => searchable.includes(word));
     });
   const matches = matching.slice(0, MAX_FIND_MATCHES);
   return { ...context.host.pageInfo(context.tab), query, matches, count: matching.length };

@@ -21,7 +21,7 @@ const RULES: readonly SiteRule[] = [
 ];
 
 /** Creates the tools of one session, with a fake Chrome whose pages load at once. */
-function atWork(answers: RequestAnswers = {}) {
+function createTestExecutor(answers: RequestAnswers = {}) {
   const tabs: ShownTab[] = [];
   const redirects = new Map<string, string>();
   const log: string[] = [];
@@ -92,7 +92,7 @@ const READS = 'debugger.send Accessibility.getFullAXTree';
 const refused = (code: string, words = /./) => ({ code, message: words });
 
 test('a session has at most four tabs, and cannot use those of other sessions', async () => {
-  const { run, link, tabs } = atWork();
+  const { run, link, tabs } = createTestExecutor();
   await assert.rejects(run('read_page'), refused('no-tab'));
   for (let count = 1; count <= 4; count += 1) await run('tabs_create');
   await assert.rejects(run('tabs_create'), refused('tab-limit'));
@@ -114,7 +114,9 @@ test('a session has at most four tabs, and cannot use those of other sessions', 
 
 test('accepts a tab that the user adds, unless its site is blocked or there are too many tabs', async () => {
   const refusals: unknown[] = [];
-  const { run, link, tabs } = atWork({ 'tabs.refuse': (refusal) => void refusals.push(refusal) });
+  const { run, link, tabs } = createTestExecutor({
+    'tabs.refuse': (refusal) => void refusals.push(refusal),
+  });
   const bring = async (tabId: number, url: string) => {
     tabs.push({ tabId, url, title: '' });
     link.emit('tabs.grouped', { tabId, sessionId: 's', url });
@@ -135,7 +137,7 @@ test('accepts a tab that the user adds, unless its site is blocked or there are 
 });
 
 test('stops using a tab that the user takes back during a call', async () => {
-  const { run, link } = atWork({
+  const { run, link } = createTestExecutor({
     async 'Accessibility.enable'() {
       link.emit('tabs.ungrouped', { tabId: 1, sessionId: 's' });
       await setImmediate();
@@ -147,7 +149,7 @@ test('stops using a tab that the user takes back during a call', async () => {
 });
 
 test('leaves forbidden pages, even after a redirect', async () => {
-  const { run, link, tabs, redirects } = atWork();
+  const { run, link, tabs, redirects } = createTestExecutor();
   await assert.rejects(run('tabs_create', { url: 'http://localhost/' }), refused('blocked-url'));
   await assert.rejects(run('tabs_create', { url: 'https://secret.test' }), refused('site-blocked'));
   assert.equal(tabs.length, 0);
@@ -172,7 +174,7 @@ test('"back" waits for the previous page', async () => {
     { id: 10, url: 'https://shop.test/' },
     { id: 11, url: 'https://shop.test/cart' },
   ];
-  const { run, tabs } = atWork({
+  const { run, tabs } = createTestExecutor({
     'Page.getNavigationHistory': () => ({ currentIndex: index, entries }),
     'Page.navigateToHistoryEntry': () => {
       setTimeout(() => {
@@ -192,7 +194,7 @@ test('"back" waits for the previous page', async () => {
 });
 
 test('the agent is told when it could not leave a page', async () => {
-  const { run } = atWork({
+  const { run } = createTestExecutor({
     'Page.navigate': () => ({ errorText: 'net::ERR_ABORTED' }),
   });
   await run('tabs_create');
@@ -204,7 +206,7 @@ test('the agent is told when it could not leave a page', async () => {
 
 test('runs the calls of one session in order, and those of several sessions at the same time', async () => {
   const held = Promise.withResolvers<object>();
-  const { run, link } = atWork({
+  const { run, link } = createTestExecutor({
     'Accessibility.getFullAXTree': () => held.promise,
   });
   await run('tabs_create');
@@ -226,7 +228,7 @@ test('runs the calls of one session in order, and those of several sessions at t
 test('a call ends when the user stops it, after its timeout, and when Chrome disconnects', async (t) => {
   const silent: RequestAnswers = { 'Accessibility.getFullAXTree': () => new Promise(() => {}) };
   const begun = async (context: TestContext) => {
-    const work = atWork(silent);
+    const work = createTestExecutor(silent);
     await work.run('tabs_create');
     context.mock.timers.enable({ apis: ['setTimeout'] });
     const call = work.run('find', { query: 'pay' });
@@ -287,7 +289,7 @@ test('a call ends when the user stops it, after its timeout, and when Chrome dis
 
 test('reuses an attachment that completes after its caller has cancelled', async (t) => {
   const late = Promise.withResolvers<object>();
-  const { run, link } = atWork({
+  const { run, link } = createTestExecutor({
     'debugger.attach': () => late.promise,
     'Accessibility.getFullAXTree': () => ({ nodes: [] }),
   });
@@ -303,7 +305,7 @@ test('reuses an attachment that completes after its caller has cancelled', async
 });
 
 test('after a hand-off, the agent continues in the same tab unless the user has closed it', async () => {
-  const { run, operations, tabs } = atWork();
+  const { run, operations, tabs } = createTestExecutor();
   await run('navigate', { url: 'https://shop.test/login' });
   const whileThePerson = async (acts: () => void) => {
     const call = run('request_handoff', { reason: 'login' });

@@ -44,7 +44,7 @@ export class ChromeExecutor {
     signal: AbortSignal,
   ): Promise<object> {
     const group = this.#options.groups.groupOf(caller.sessionId);
-    return group.inTurn(() => this.#runNow(group, tool, values, caller, signal));
+    return group.enqueue(() => this.#runNow(group, tool, values, caller, signal));
   }
 
   async #runNow(

@@ -60,9 +60,9 @@ export const TOOL_IMPLEMENTATIONS: Readonly<Record<ChromeToolName, ToolCall>> = 
     const url = optionalText('url', values.url, MAX_URL);
     if (url !== undefined) {
       // Check the address before opening a tab, which would stay empty if the address is refused.
-      const place = { sessionId: call.group.sessionId, tabId: -1 };
-      addresses.assertTarget(place, url);
-      await addresses.assertReadable(place, url);
+      const logContext = { sessionId: call.group.sessionId, tabId: -1 };
+      addresses.assertTarget(logContext, url);
+      await addresses.assertReadable(logContext, url);
     }
     await groups.list(call);
     const tab = await groups.open(call);
@@ -182,8 +182,8 @@ async function shownTab(
   { group }: GroupCall,
   { tabId, url, title, blocked }: ChromeTabInfo,
 ): Promise<object> {
-  const place = { sessionId: group.sessionId, tabId };
-  const isBlocked = blocked || (await addresses.refusalFor(url, place)) !== undefined;
+  const logContext = { sessionId: group.sessionId, tabId };
+  const isBlocked = blocked || (await addresses.refusalFor(url, logContext)) !== undefined;
   const shown = isBlocked ? BLOCKED_TAB : { url, title };
   return { tabId, ...shown, current: tabId === group.current };
 }

@@ -8,7 +8,7 @@ import type { ChromeToolName } from './tool-set.ts';
 type Result = Readonly<Record<string, unknown>>;
 
 /** Longer addresses are cut. The agent could not open them anyway. */
-const LONGEST_URL = 8192;
+const MAX_URL_LENGTH = 8192;
 const WRITTEN = 'Refs may have changed: call read_page (or find) before the next step.';
 
 /** Describes the result of each tool for the agent. */
@@ -135,7 +135,7 @@ function pageLine(page: Result): string {
  * long.
  */
 function describePage({ title, url }: Result): string {
-  const address = textOf(url).slice(0, LONGEST_URL);
+  const address = textOf(url).slice(0, MAX_URL_LENGTH);
   return `${clip(textOf(title)) || '(no title)'} — ${address || 'about:blank'}`;
 }
 

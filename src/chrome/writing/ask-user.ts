@@ -38,19 +38,19 @@ export function createAskUser(options: {
 }): AskUser {
   const { host, broker, operations } = options;
   /** Writes that wait for the user's answer. The tab of the first one was brought to the front. */
-  const asking: ChromeWriteContext[] = [];
+  const waitingWrites: ChromeWriteContext[] = [];
 
   return async function ask(write, step, question) {
-    asking.push(write);
+    waitingWrites.push(write);
     try {
       // Don't bring a second question to the front: a user who is about to answer the first one
       // might answer the second one by mistake.
-      if (asking[0] === write) await host.focusTab(write.tab, write.signal);
+      if (waitingWrites[0] === write) await host.focusTab(write.tab, write.signal);
       return await askAt(write, step, question);
     } finally {
-      const wasInFront = asking[0] === write;
-      asking.splice(asking.indexOf(write), 1);
-      const [next] = asking;
+      const wasInFront = waitingWrites[0] === write;
+      waitingWrites.splice(waitingWrites.indexOf(write), 1);
+      const [next] = waitingWrites;
       if (wasInFront && next) host.focusTab(next.tab, next.signal).catch(() => {});
     }
   };
@@ -74,11 +74,13 @@ export function createAskUser(options: {
     const stopHearing = tab.cdp.subscribe((event) => {
       if (event.targetId === tab.target && endsPage(event)) gone.abort(pageGone());
     });
-    const asking = broker.ask(asked, AbortSignal.any([signal, gone.signal]), show).finally(() => {
-      stopWatching();
-      stopHearing();
-    });
-    const outcome = await asking.catch((error: unknown) => {
+    const pendingAnswer = broker
+      .ask(asked, AbortSignal.any([signal, gone.signal]), show)
+      .finally(() => {
+        stopWatching();
+        stopHearing();
+      });
+    const outcome = await pendingAnswer.catch((error: unknown) => {
       operations.setConfirm(sessionId, undefined);
       throw error instanceof ChromeConfirmWithdrawn ? withdrawn(error) : error;
     });

@@ -31,7 +31,9 @@ export const COMPUTER_ACTIONS = [
   'wait',
 ] as const;
 
-const REMEMBER_PLACES = pageFunction(new URL('page/remember-places.ts', import.meta.url));
+const REMEMBER_ELEMENT_BOXES = pageFunction(
+  new URL('page/remember-element-boxes.ts', import.meta.url),
+);
 const MAX_WAIT_SECONDS = 10;
 const SCREENSHOT_MAX_BYTES = 1_500_000;
 
@@ -44,7 +46,7 @@ export function createComputer(parts: ChromeWriterServices): ChromeWrite {
     await host.assertReadable(tab, tab.url);
     const wish = { type: 'jpeg', maxBytes: SCREENSHOT_MAX_BYTES } as const;
     const picture = await host.withoutOverlay(tab, signal, () => captureInCssPixels(write, wish));
-    await evaluate(write, REMEMBER_PLACES, []);
+    await evaluate(write, REMEMBER_ELEMENT_BOXES, []);
     const viewport = await viewportSize(write);
     const { data, mediaType, ...page } = picture;
     return { tabId: tab.tabId, ...page, image: { data, mediaType }, viewport };

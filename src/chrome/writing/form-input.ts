@@ -21,9 +21,9 @@ import { type ChromeWriteContext, createCallConsent } from './write-gate.ts';
 import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
 
 const SET_CHECKED = pageFunction(new URL('page/set-checked.ts', import.meta.url));
-const LONGEST_TEXT = 20_000;
+const MAX_TEXT_LENGTH = 20_000;
 const MOST_VALUES = 100;
-const LONGEST_VALUE = 1000;
+const MAX_VALUE_LENGTH = 1000;
 
 type FormValue = string | number | boolean | readonly string[];
 
@@ -94,9 +94,9 @@ async function setValue(
 
 function formValueOf(value: unknown): FormValue {
   const isEntry = (entry: unknown): entry is string =>
-    isText(entry) && entry.length <= LONGEST_VALUE;
+    isText(entry) && entry.length <= MAX_VALUE_LENGTH;
   if (typeof value === 'boolean' || isFiniteNumber(value)) return value;
-  if (isText(value) && value.length <= LONGEST_TEXT) return value;
+  if (isText(value) && value.length <= MAX_TEXT_LENGTH) return value;
   if (Array.isArray(value) && value.length > 0 && value.length <= MOST_VALUES) {
     if (value.every(isEntry)) return value;
   }

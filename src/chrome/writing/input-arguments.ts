@@ -3,8 +3,8 @@ import { isFiniteNumber, isText } from '../../common/records.ts';
 import { badRequest, parseAgentKey } from '../../page-automation/index.ts';
 
 const MAX_KEYS = 50;
-const LONGEST_SEQUENCE = 1000;
-const LONGEST_KEY = 64;
+const MAX_SEQUENCE_LENGTH = 1000;
+const MAX_KEY_LENGTH = 64;
 const MAX_COORDINATE = 100_000;
 
 export interface RequestedKey {
@@ -15,7 +15,7 @@ export interface RequestedKey {
 
 /** Parses a list such as "Tab Tab Enter". An unknown key is reported before the number of keys. */
 export function parseKeySequence(value: unknown): readonly RequestedKey[] {
-  if (!isText(value) || value.trim() === '' || value.length > LONGEST_SEQUENCE) {
+  if (!isText(value) || value.trim() === '' || value.length > MAX_SEQUENCE_LENGTH) {
     throw badRequest(
       'text must name the keys to press, separated by spaces, such as "Enter", "Tab Tab Enter" or "ctrl+a".',
     );
@@ -24,7 +24,7 @@ export function parseKeySequence(value: unknown): readonly RequestedKey[] {
     .trim()
     .split(/\s+/)
     .map((word) => {
-      const press = word.length <= LONGEST_KEY ? parseAgentKey(word) : undefined;
+      const press = word.length <= MAX_KEY_LENGTH ? parseAgentKey(word) : undefined;
       if (press) return { name: word, press };
       throw badRequest(
         `"${word.slice(0, 40)}" is not a key Orvane AI can press. Use names such as Enter, Tab, Escape, ArrowDown, Backspace, a single character, or combinations such as ctrl+a or shift+Tab.`,
@@ -37,7 +37,7 @@ export function parseKeySequence(value: unknown): readonly RequestedKey[] {
 /** Returns the modifier keys of a click as a bit mask. */
 export function parseClickModifiers(value: unknown): number {
   if (value === undefined) return 0;
-  if (!isText(value) || value.length > LONGEST_KEY) {
+  if (!isText(value) || value.length > MAX_KEY_LENGTH) {
     throw badRequest('modifiers must be text such as "shift" or "ctrl+shift"');
   }
   const press = parseAgentKey(`${value}+x`);

@@ -29,7 +29,7 @@ import {
 } from './writer-services.ts';
 
 const SELECTED_TEXT = pageFunction(new URL('page/selected-text.ts', import.meta.url));
-const LONGEST_TEXT = 20_000;
+const MAX_TEXT_LENGTH = 20_000;
 const MAX_REPEAT = 100;
 /** Editing commands for keys that do nothing on a Mac without them. */
 const MAC_COMMANDS: Readonly<Record<string, string>> = {
@@ -51,9 +51,9 @@ export function createKeyboard({ host, authorize, clipboards }: ChromeWriterServ
 
   const type: ComputerWrite = async (write, { text }) => {
     const { tab } = write;
-    if (!isText(text) || text === '' || text.length > LONGEST_TEXT) {
+    if (!isText(text) || text === '' || text.length > MAX_TEXT_LENGTH) {
       throw badRequest(
-        `text must be 1 to ${LONGEST_TEXT} characters to type at the focused element`,
+        `text must be 1 to ${MAX_TEXT_LENGTH} characters to type at the focused element`,
       );
     }
     const input = toDisplayInput(text);

@@ -43,7 +43,7 @@ const OPENS_TAB = `function () {
  * Modifier with which Chrome opens a new tab in the background, so that the user can go on typing
  * in their own tab.
  */
-const BEHIND = modifierBits([COMMAND_KEY]);
+const BACKGROUND_TAB_MODIFIER = modifierBits([COMMAND_KEY]);
 const CLICKS = {
   left_click: { verb: 'Clicked', button: 'left', count: 1 },
   right_click: { verb: 'Right-clicked', button: 'right', count: 1 },
@@ -85,7 +85,7 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
         const isPlain = button === 'left' && modifiers === 0;
         const opensTab =
           isPlain && (await callOn(write, wanted.ref, element.objectId, OPENS_TAB, []));
-        const how = { button, count, modifiers: opensTab ? BEHIND : modifiers };
+        const how = { button, count, modifiers: opensTab ? BACKGROUND_TAB_MODIFIER : modifiers };
         await clickElement(write, element, middleOf(box), how);
       });
       return toWriteResult(

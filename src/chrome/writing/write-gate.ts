@@ -91,7 +91,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
 
     const isNewSite =
       site.kind === 'ask' && consent.clearedHost !== site.host && caller.fullAccess !== true;
-    const { target, reasons } = await judge(write, step, site, isNewSite);
+    const { target, reasons } = await assessRisk(write, step, site, isNewSite);
     const asks = isNewSite || reasons.length > 0;
     const agreed = target && asks ? await confirm(write, step, target, reasons) : target;
     consent.clearedHost = site.host;
@@ -99,7 +99,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   };
 
   /** Inspects the element if necessary. Returns it with the reasons why the write is high-risk. */
-  async function judge(
+  async function assessRisk(
     write: ChromeWriteContext,
     step: ChromeWriteStep,
     site: SiteDecision,
@@ -112,8 +112,8 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     const values = { key: step.key };
     const isSeen = writeNeedsInspection(action, values) || refusePassword || isNewSite || declared;
     const target = isSeen ? await inspect(write, step) : undefined;
-    const place = `${describeTab(tab)} host=${site.host || '-'}`;
-    const question = { action, args: values, target, declared, site, logContext: place };
+    const logContext = `${describeTab(tab)} host=${site.host || '-'}`;
+    const question = { action, args: values, target, declared, site, logContext };
     return { target, reasons: highRiskReasonsFor(question, await highRisk.get(), log) };
   }
 
@@ -171,12 +171,12 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
 
   /** Stores the rule. The write goes on even if that fails, because the user has allowed it. */
   async function trust(hostname: string, sessionId: string): Promise<void> {
-    const place = `session=${sessionId} host=${hostname}`;
+    const logContext = `session=${sessionId} host=${hostname}`;
     try {
       await siteRules.trust(hostname, sessionId);
-      log(`site trusted from a confirmation; ${place}`);
+      log(`site trusted from a confirmation; ${logContext}`);
     } catch (error) {
-      log(`trusting the site failed; ${place}`, errorClassOf(error));
+      log(`trusting the site failed; ${logContext}`, errorClassOf(error));
     }
   }
 }

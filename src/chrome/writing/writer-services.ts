@@ -21,12 +21,12 @@ export interface ChromeWriterServices {
 /** One action of the `computer` tool. */
 export type ComputerWrite = (write: ChromeWriteContext, values: ActionArguments) => Promise<object>;
 
-const LONGEST_INPUT = 200;
+const MAX_INPUT_LENGTH = 200;
 
 /** Returns the text in one line, shortened for the user. */
 export function toDisplayInput(text: string): string {
   const line = text.replace(/\s+/g, ' ');
-  return line.length > LONGEST_INPUT ? `${line.slice(0, LONGEST_INPUT)}…` : line;
+  return line.length > MAX_INPUT_LENGTH ? `${line.slice(0, MAX_INPUT_LENGTH)}…` : line;
 }
 
 /** Creates the result of a write: what was done, and the tab's page. */

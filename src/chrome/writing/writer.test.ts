@@ -28,7 +28,7 @@ const pages = createTestPages();
 after(pages.end);
 
 /** Creates the writing tools for a real page. The test answers for the user. */
-async function atWork(html: string, tier?: SiteRule['tier']) {
+async function createTestWriter(html: string, tier?: SiteRule['tier']) {
   const page = await pages.open(html);
   const { signal } = new AbortController();
   const url = String(await page.evaluate('location.href'));
@@ -113,7 +113,7 @@ async function atWork(html: string, tier?: SiteRule['tier']) {
 }
 
 test('asks before the first action on a site without a rule', async () => {
-  const { page, refTo, computer, answers } = await atWork(
+  const { page, refTo, computer, answers } = await createTestWriter(
     '<button id=add onclick="told = event.isTrusted">Add</button><script>told = 0</script>',
   );
   const ref = await refTo('add');
@@ -178,7 +178,7 @@ test('brings the tab of the next question to the front only after the first was 
 });
 
 test('a question names a frame by its host, and has another title for an element without a name', async () => {
-  const { refTo, computer, answers } = await atWork(
+  const { refTo, computer, answers } = await createTestWriter(
     `<iframe id=pay src="https://pay.example/card"></iframe><button id=icon>&nbsp;</button>`,
   );
   for (const [id, title] of [
@@ -192,7 +192,7 @@ test('a question names a frame by its host, and has another title for an element
 });
 
 test('does nothing if the element has changed since the user agreed', async () => {
-  const { page, refTo, computer, answers } = await atWork(
+  const { page, refTo, computer, answers } = await createTestWriter(
     '<form onsubmit="told++; return false"><button id=pay>Pay 1</button></form><script>told = 0</script>',
     'operate',
   );
@@ -205,7 +205,9 @@ test('does nothing if the element has changed since the user agreed', async () =
 });
 
 test('a question is withdrawn when its page has gone', async () => {
-  const { refTo, computer, broker, navigated } = await atWork('<button id=add>Add</button>');
+  const { refTo, computer, broker, navigated } = await createTestWriter(
+    '<button id=add>Add</button>',
+  );
   const click = assert.rejects(computer({ action: 'left_click', ref: await refTo('add') }), {
     code: 'stale-ref',
     message: /was left before the user answered/,
@@ -219,7 +221,7 @@ test('a question is withdrawn when its page has gone', async () => {
 });
 
 test('clicks what a screenshot shows at a point, also after scrolling and in frames', async () => {
-  const { page, computer } = await atWork(
+  const { page, computer } = await createTestWriter(
     `<style>button, iframe { display: block; height: 40px }</style><body style="margin: 0"><script>
       for (let at = 0; at < 99; at += 1) document.write('<button onclick="told = ' + at + '">Add')
     </script><iframe srcdoc="<button onclick='parent.told = event.isTrusted'>Add"></iframe>`,
@@ -244,7 +246,7 @@ test('clicks what a screenshot shows at a point, also after scrolling and in fra
 });
 
 test('clicks an element in a closed shadow tree', async () => {
-  const { page, refTo, computer } = await atWork(
+  const { page, refTo, computer } = await createTestWriter(
     `<div id=card></div><script>
       inside = card.attachShadow({ mode: 'closed' });
       inside.innerHTML = '<button onclick="told = true">Add</button>';
@@ -256,7 +258,7 @@ test('clicks an element in a closed shadow tree', async () => {
 });
 
 test('opens links to a new tab in the background', async () => {
-  const { page, refTo, computer } = await atWork(
+  const { page, refTo, computer } = await createTestWriter(
     `<a href="/" target=_blank><b id=new>New</b></a> <a href="/" id=here>Here</a>
     <svg width=50 height=50><a href="/"><rect id=drawn width=50 height=50 /></a></svg><script>
       told = [];
@@ -274,7 +276,7 @@ test('opens links to a new tab in the background', async () => {
 });
 
 test('a right click reaches the page without opening the browser’s own menu', async () => {
-  const { page, refTo, computer } = await atWork(
+  const { page, refTo, computer } = await createTestWriter(
     `<button id=row>Row</button><script>
       row.oncontextmenu = (event) => setTimeout(() => { told = event.defaultPrevented; });
     </script>`,
@@ -285,7 +287,7 @@ test('a right click reaches the page without opening the browser’s own menu', 
 });
 
 test('sends text and keys to the focused field, and never to a password field', async () => {
-  const { page, refTo, computer, formInput } = await atWork(
+  const { page, refTo, computer, formInput } = await createTestWriter(
     `<input id=name><input id=secret type=password><input id=tick type=checkbox readonly>
      <input id=loud type=range><input id=day type=date value="2027-01-01">
      <select id=size><option>S<option>M</select><button id=other>Other</button>
@@ -330,7 +332,7 @@ test('sends text and keys to the focused field, and never to a password field', 
 });
 
 test('text is typed only if an element that takes text has the focus', async () => {
-  const { page, refTo, computer } = await atWork(
+  const { page, refTo, computer } = await createTestWriter(
     `<input id=secret type=password><input id=draft><button id=show>Show</button>
      <button id=reveal onclick="secret.type = 'text'; secret.focus()">Reveal</button>
      <login-field id=login></login-field><eye-button id=eye></eye-button><script>
@@ -377,7 +379,7 @@ test('text is typed only if an element that takes text has the focus', async () 
 });
 
 test('the agent is told when a field does not hold what it has typed', async () => {
-  const { page, computer } = await atWork(
+  const { page, computer } = await createTestWriter(
     `<input id=short maxlength=1><input id=code oninput="value = value.toUpperCase()">
      <input id=chat oninput="value = ''"><textarea id=note></textarea>
      <textarea id=sheet style="position: fixed; width: 0; height: 0; padding: 0; border: 0"></textarea>`,
@@ -397,7 +399,7 @@ test('the agent is told when a field does not hold what it has typed', async () 
 });
 
 test('form_input replaces the text of an editor that draws it itself', async () => {
-  const { page, refTo, formInput } = await atWork(
+  const { page, refTo, formInput } = await createTestWriter(
     `<div id=editor tabindex=0></div><script>
       drawn = 'old';
       selected = '';
@@ -420,7 +422,7 @@ test('form_input replaces the text of an editor that draws it itself', async () 
 });
 
 test('can only read pages of a read-only site', async () => {
-  const { page, refTo, computer } = await atWork(
+  const { page, refTo, computer } = await createTestWriter(
     '<style>::-webkit-scrollbar { width: 15px }</style><button id=add>Add</button><p style="height: 9999px">',
     'read',
   );

@@ -23,9 +23,9 @@ export interface ShownConfirmState {
 
 type Shown<Item, Words extends keyof Item> = Omit<Item, Words> & Partial<Pick<Item, Words>>;
 
-const LONGEST_TEXT = 2000;
+const MAX_TEXT_LENGTH = 2000;
 /** Limit for texts that the agent writes. */
-const LONGEST_REMARK = 300;
+const MAX_REMARK_LENGTH = 300;
 
 /** Parses the state of questions and pauses. Leaves out invalid entries. */
 export function parseChromeConfirmState(
@@ -49,8 +49,8 @@ function parseRequest(value: unknown): ShownConfirmState['pending'][number] | un
     isOneOf(CHROME_CONFIRM_ANSWERS, answer) ? answer : undefined,
   );
   if (!Number.isSafeInteger(tabId) || !reasons || answers.length === 0) return undefined;
-  const input = textUpTo(value.input, LONGEST_TEXT);
-  const impact = textUpTo(value.impact, LONGEST_REMARK);
+  const input = textUpTo(value.input, MAX_TEXT_LENGTH);
+  const impact = textUpTo(value.impact, MAX_REMARK_LENGTH);
   const text = parseText(value.text);
   return {
     ...common,
@@ -123,7 +123,7 @@ function parsePause(
   if (!sessionId || !isOneOf(['user-input', 'user', 'handoff'], cause)) return undefined;
   const tabId = Number.isSafeInteger(value.tabId) ? Number(value.tabId) : null;
   if (cause !== 'handoff') return { sessionId, tabId, cause };
-  const details = textUpTo(value.details, LONGEST_REMARK);
+  const details = textUpTo(value.details, MAX_REMARK_LENGTH);
   return {
     sessionId,
     tabId,
