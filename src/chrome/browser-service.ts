@@ -85,7 +85,7 @@ export function createChromeBrowserService(
    */
   let pluginActive = false;
   let listed: boolean | undefined;
-  const inOrder = createQueue();
+  const enqueue = createQueue();
   const server = createConnectorsBridge({
     serverName: 'chrome',
     onToolCall: createChromeToolHandler({ executor, isChosen, log }),
@@ -104,7 +104,7 @@ export function createChromeBrowserService(
 
   /** Offers the tools to the harness only while they can be used. */
   function sync(): Promise<void> {
-    return inOrder(async () => {
+    return enqueue(async () => {
       const chosen = await isChosen();
       if (chosen === listed) return;
       listed = chosen;

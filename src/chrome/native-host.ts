@@ -17,7 +17,7 @@ const [, , callerOrigin] = process.argv;
 const tokenFile = process.env.ORVANE_AI_CHROME_TOKEN_FILE ?? '';
 const { address, secret } = readToken();
 const challenge = createSecret();
-let proven = false;
+let isAuthenticated = false;
 
 const app = connect(String(address));
 // When the app has gone, this process ends. Chrome then reports the disconnection to the extension.
@@ -28,7 +28,7 @@ app.write(encodeFrame(hostHello(challenge, callerOrigin)));
 const fromApp = new FrameDecoder(Number.POSITIVE_INFINITY);
 app.on('data', (piece) => {
   for (const body of fromApp.push(piece)) {
-    if (proven) passOn(body);
+    if (isAuthenticated) forward(body);
     else prove(parseJson(body.toString())?.value);
   }
 });
@@ -46,7 +46,7 @@ function prove(message: unknown): void {
   if (!isValidProof(message, String(secret), 'desk', challenge)) process.exit(1);
   const proof = channelProof(String(secret), 'host', String(Object(message).challenge));
   app.write(encodeFrame({ type: 'host-proof', proof }));
-  proven = true;
+  isAuthenticated = true;
   // Forwards whole frames, because this process may have to add a message between them.
   const fromChrome = new FrameDecoder(CHROME_TO_NATIVE_LIMIT);
   process.stdin
@@ -56,7 +56,7 @@ function prove(message: unknown): void {
     });
 }
 
-function passOn(body: Buffer): void {
+function forward(body: Buffer): void {
   if (body.length <= NATIVE_TO_CHROME_LIMIT) process.stdout.write(addFrameHeader(body));
   else app.write(encodeFrame({ type: 'host-dropped', size: body.length }));
 }

@@ -10,11 +10,11 @@ import { type ChromeBrowserServiceOptions, createChromeBrowserService } from './
 export function createTestService(
   options: Pick<ChromeBrowserServiceOptions, 'bridge'> & Partial<ChromeBrowserServiceOptions>,
 ) {
-  const nobodys = { directory: '/nowhere', owner: () => undefined, log() {} };
+  const signedOutOptions = { directory: '/nowhere', owner: () => undefined, log() {} };
   return createChromeBrowserService({
     choice: { get: async () => ({ browser: 'chrome' }), onChange: () => () => {} },
-    siteRules: createSiteRuleStore(nobodys),
-    highRisk: createHighRiskSettingsStore(nobodys),
+    siteRules: createSiteRuleStore(signedOutOptions),
+    highRisk: createHighRiskSettingsStore(signedOutOptions),
     clipboards: createAgentClipboards(() => {}),
     signedIn: () => false,
     display: { theme: () => 'light', locale: () => 'zh', reveal() {} },

@@ -147,7 +147,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
     const stopListening = link.onMessage((message) => {
       clearTimeout(timer);
       stopListening();
-      greet(link, message);
+      handleHello(link, message);
     });
     link.onClose(() => {
       clearTimeout(timer);
@@ -160,7 +160,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
     });
   }
 
-  function greet(link: HostLink, message: unknown): void {
+  function handleHello(link: HostLink, message: unknown): void {
     const verdict = judge(message, link.callerOrigin);
     if (!('reason' in verdict)) {
       take(link, verdict);

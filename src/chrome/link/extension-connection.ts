@@ -75,13 +75,13 @@ export function createExtensionConnection(
         const message = `${method} is over the 1 MB Native Messaging limit`;
         throw new ChromeBridgeRequestError('request-too-large', message);
       }
-      const answer = Promise.withResolvers<unknown>();
-      const abort = () => answer.reject(aborted());
-      waiting.set(id, answer);
+      const response = Promise.withResolvers<unknown>();
+      const abort = () => response.reject(aborted());
+      waiting.set(id, response);
       signal?.addEventListener('abort', abort);
       link.send(request);
       try {
-        return await answer.promise;
+        return await response.promise;
       } finally {
         waiting.delete(id);
         signal?.removeEventListener('abort', abort);

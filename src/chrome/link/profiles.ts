@@ -43,7 +43,7 @@ export function createChromeProfiles(
       .catch((error) => log('could not save the designated Chrome profile', errorClassOf(error)));
   }
 
-  function setAside(profile: ChromeProfileInfo): void {
+  function addToOthers(profile: ChromeProfileInfo): void {
     const rest = others.filter(({ profileId }) => profileId !== profile.profileId);
     others = [...rest, profile].slice(-MAX_OTHER_PROFILES);
   }
@@ -66,7 +66,7 @@ export function createChromeProfiles(
       const found = { profileId, firstConnectedAt: Date.now(), copy };
       if (designated && designated.profileId !== profileId) {
         log('refused a Chrome profile that is not the designated one');
-        setAside(others.find((other) => other.profileId === profileId) ?? found);
+        addToOthers(others.find((other) => other.profileId === profileId) ?? found);
         return false;
       }
       if (!designated) log('the first Chrome profile to connect is now the designated one');
@@ -77,7 +77,7 @@ export function createChromeProfiles(
       const chosen = others.find((other) => other.profileId === profileId);
       if (!chosen) return false;
       others = others.filter((other) => other !== chosen);
-      if (designated) setAside(designated);
+      if (designated) addToOthers(designated);
       designate(chosen);
       log('the designated Chrome profile was switched');
       return true;

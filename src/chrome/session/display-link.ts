@@ -31,16 +31,16 @@ export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () =
   const { connections, operations, log } = options;
   const watched = new WeakSet<ChromeConnection>();
   let scheduled = false;
-  let over = false;
+  let hasEnded = false;
   let lastFailure: string | undefined;
 
   /** Sends all changes of one moment together. */
   function schedule(): void {
-    if (scheduled || over) return;
+    if (scheduled || hasEnded) return;
     scheduled = true;
     queueMicrotask(() => {
       scheduled = false;
-      if (!over) void push();
+      if (!hasEnded) void push();
     });
   }
 
@@ -63,14 +63,14 @@ export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () =
     if (watched.has(connection)) return;
     watched.add(connection);
     connection.onEvent((event) => {
-      if (over) return;
+      if (hasEnded) return;
       const { tabId } = Object(event.data);
       if (event.name === 'tabs.removed' && isCount(tabId)) operations.tabRemoved(tabId);
       const parsed = parseChromeDisplayEvent(event);
       if (parsed) operations.handleEvent(parsed);
     });
     connection.onClose(() => {
-      if (!over) operations.disconnected(() => chromeUnavailable('extension-not-connected'));
+      if (!hasEnded) operations.disconnected(() => chromeUnavailable('extension-not-connected'));
     });
   }
 
@@ -82,7 +82,7 @@ export function createChromeDisplayLink(options: ChromeDisplayLinkOptions): () =
     }),
   ];
   return () => {
-    over = true;
+    hasEnded = true;
     for (const stop of stops) stop();
   };
 }

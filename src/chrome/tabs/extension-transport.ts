@@ -9,7 +9,7 @@ export function createExtensionCdpTransport(connection: ChromeConnection): CdpTr
   const attached = new Set<string>();
   const events = createSignal<[CdpEvent]>(() => {});
 
-  function lose(targetId: string, reason: string): void {
+  function handleDetached(targetId: string, reason: string): void {
     if (attached.delete(targetId)) events.emit({ kind: 'detached', targetId, reason });
   }
 
@@ -20,11 +20,12 @@ export function createExtensionCdpTransport(connection: ChromeConnection): CdpTr
     if (name === 'debugger.event' && isText(method)) {
       events.emit({ kind: 'event', targetId, method, params });
     }
-    if (name === 'debugger.detached') lose(targetId, isText(reason) ? reason : 'detached');
-    if (name === 'tabs.removed') lose(targetId, 'tab closed');
+    if (name === 'debugger.detached')
+      handleDetached(targetId, isText(reason) ? reason : 'detached');
+    if (name === 'tabs.removed') handleDetached(targetId, 'tab closed');
   });
   connection.onClose(() => {
-    for (const targetId of [...attached]) lose(targetId, 'extension disconnected');
+    for (const targetId of [...attached]) handleDetached(targetId, 'extension disconnected');
   });
 
   return Object.freeze<CdpTransport>({

@@ -13,7 +13,7 @@ import {
 import { ChromeToolError } from '../tool-error.ts';
 import { type ChromeAddressPolicy, describeTab } from './address-policy.ts';
 import type { ChromeTab, ChromeTabHost } from './chrome-tab.ts';
-import { PageNotDebuggable } from './link-failures.ts';
+import { PageNotDebuggable } from './command-failures.ts';
 
 export interface NavigationResult extends PageInfo {
   readonly tabId: number;

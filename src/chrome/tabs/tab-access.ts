@@ -12,9 +12,9 @@ import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeTab } from './chrome-tab.ts';
+import { attachFailure, commandFailure, requestFailure } from './command-failures.ts';
 import { type CrashTracker, trackCrashes } from './crash-tracker.ts';
 import { createExtensionCdpTransport } from './extension-transport.ts';
-import { attachFailure, commandFailure, requestFailure } from './link-failures.ts';
 import { type PageDialogTracker, trackPageDialogs } from './page-dialog-tracker.ts';
 import { trackReloads } from './reload-tracker.ts';
 import { chromeUnavailable } from './tab-errors.ts';
@@ -194,8 +194,8 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       dialogs.closeDialog(target);
       const milliseconds = dialogs.hasOpenDialog(target) ? DIALOG_TIMEOUT_MS : COMMAND_TIMEOUT_MS;
       const exceeded = () => (dialogs.hasOpenDialog(target) ? dialogOpen(tab.tabId) : notInTime());
-      const living = AbortSignal.any([signal, crashes.signalOf(target)]);
-      const limit = { milliseconds, exceeded, signal: living };
+      const cancelledOrCrashed = AbortSignal.any([signal, crashes.signalOf(target)]);
+      const limit = { milliseconds, exceeded, signal: cancelledOrCrashed };
       return withTimeout(limit, async () => {
         let failureOf = attachFailure;
         try {

@@ -64,7 +64,7 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     await ask(link, 'tabs.refuse', { tabId, sessionId, code, ...why });
   }
 
-  async function grouped(link: ChromeConnection, change: TabGroupChange): Promise<void> {
+  async function handleGrouped(link: ChromeConnection, change: TabGroupChange): Promise<void> {
     const { sessionId, url } = change;
     const refusal = await refusalFor(url, change);
     if (refusal) return refuse(link, change, refusal.code, { host: urlHost(url) });
@@ -85,35 +85,35 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     if (notes.length < MAX_NOTES) notes.push(text);
   }
 
-  function ungrouped(link: ChromeConnection, change: TabGroupChange): void {
+  function handleUngrouped(link: ChromeConnection, change: TabGroupChange): void {
     log(`tab left its group; ${describeTab(change)}`);
     groups.release(link, change.tabId);
   }
 
-  function keptOut({ sessionId, tabId, code }: TabGroupChange): void {
+  function handleRefused({ sessionId, tabId, code }: TabGroupChange): void {
     if (code === undefined) return;
     const logContext = describeTab({ sessionId, tabId });
     log(`the extension kept a tab moved in from the other driver; ${logContext} code=${code}`);
     groups.refusedTab(sessionId, tabId, code);
   }
 
-  const handlers = new Map<string, typeof grouped | typeof ungrouped>([
-    ['tabs.grouped', grouped],
-    ['tabs.ungrouped', ungrouped],
+  const handlers = new Map<string, typeof handleGrouped | typeof handleUngrouped>([
+    ['tabs.grouped', handleGrouped],
+    ['tabs.ungrouped', handleUngrouped],
   ]);
 
   return Object.freeze<TabClaims>({
     watch(link) {
       if (watched.has(link)) return;
       watched.add(link);
-      const inOrder = createQueue();
+      const enqueue = createQueue();
       link.onEvent(({ name, data }) => {
         const change = parseGroupChange(data);
         if (!change) return;
-        if (name === 'tabs.refused') keptOut(change);
+        if (name === 'tabs.refused') handleRefused(change);
         const handle = handlers.get(name);
         if (!handle) return;
-        inOrder(async () => handle(link, change)).catch((error: unknown) =>
+        enqueue(async () => handle(link, change)).catch((error: unknown) =>
           log(`handling a tab group change failed; ${describeTab(change)}`, errorClassOf(error)),
         );
       });

@@ -93,12 +93,12 @@ const MAX_REFUSED_TABS = 8;
 export function createTabGroups({ access, operations, log }: TabGroupsOptions): TabGroups {
   const groups = new Map<string, ChromeSessionGroup>();
   const refused = new Map<string, Map<number, ChromeTabOwnedCode>>();
-  let made = 0;
+  let createdGroups = 0;
 
   function groupOf(sessionId: string): ChromeSessionGroup {
     const known = groups.get(sessionId);
     if (known) return known;
-    const color = GROUP_COLORS[made++ % GROUP_COLORS.length] ?? 'grey';
+    const color = GROUP_COLORS[createdGroups++ % GROUP_COLORS.length] ?? 'grey';
     const group: ChromeSessionGroup = {
       sessionId,
       color,
@@ -142,7 +142,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
     if (group.current === tabId) group.current = undefined;
   }
 
-  function workOn({ group }: GroupCall, tab: ChromeTab): ChromeTab {
+  function makeCurrent({ group }: GroupCall, tab: ChromeTab): ChromeTab {
     group.current = tab.tabId;
     group.operation?.focus(tab.tabId);
     return tab;
@@ -153,8 +153,8 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
   async function list(call: GroupCall): Promise<readonly ChromeTabInfo[]> {
     const { group, caller, signal } = call;
     const link = call.link();
-    const answer = await access.request(link, 'session.tabs', named(caller), signal);
-    const tabs = parseChromeTabList(answer);
+    const response = await access.request(link, 'session.tabs', named(caller), signal);
+    const tabs = parseChromeTabList(response);
     for (const tab of [...group.tabs.values()]) {
       const isListed = tabs.some(({ tabId }) => tabId === tab.tabId);
       if (tab.link !== link) group.tabs.delete(tab.tabId);
@@ -187,10 +187,10 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       const { group } = call;
       if (tabId !== undefined && !isCount(tabId)) throw invalidTabIdError();
       const tabs = await list(call);
-      if (tabId !== undefined) return workOn(call, member(group, tabId));
+      if (tabId !== undefined) return makeCurrent(call, member(group, tabId));
       const info = tabs.find(({ active }) => active) ?? tabs.at(-1);
       const chosen = group.current ?? info?.tabId;
-      return chosen === undefined ? undefined : workOn(call, member(group, chosen));
+      return chosen === undefined ? undefined : makeCurrent(call, member(group, chosen));
     },
 
     async open(call) {
@@ -209,7 +209,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       if (!info) {
         throw new ChromeToolError('unavailable', 'Chrome did not open a tab; try again.');
       }
-      const tab = workOn(call, enter(group, link, info));
+      const tab = makeCurrent(call, enter(group, link, info));
       log(`tab opened; ${describeTab(tab)}`);
       return tab;
     },

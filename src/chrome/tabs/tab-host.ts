@@ -73,11 +73,11 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
     tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
     /** The user may take the tab back at any moment, even during a command. */
     async command(tab, method, parameters, signal) {
-      const isHeld = () => groups.tabsOf(tab.sessionId).includes(tab);
+      const isInSession = () => groups.tabsOf(tab.sessionId).includes(tab);
       try {
-        if (isHeld()) return await access.command(tab, method, parameters, signal);
+        if (isInSession()) return await access.command(tab, method, parameters, signal);
       } catch (error) {
-        if (isHeld()) throw error;
+        if (isInSession()) throw error;
       }
       throw groups.notInGroup(tab.sessionId, tab.tabId);
     },
@@ -96,8 +96,8 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
 
     async focusTab(tab, signal) {
       try {
-        const wish = { tabId: tab.tabId, unlessInUse: true };
-        await access.request(tab.link, 'tabs.focus', wish, signal);
+        const parameters = { tabId: tab.tabId, unlessInUse: true };
+        await access.request(tab.link, 'tabs.focus', parameters, signal);
       } catch (error) {
         signal.throwIfAborted();
         log(`could not bring the tab forward; ${describeTab(tab)}`, errorClassOf(error));

@@ -45,10 +45,10 @@ export function createChromeLook(harness: HarnessAccess): ChromeLook {
   async function post(value: object, signal: AbortSignal): Promise<Record<string, unknown>> {
     const limit = { milliseconds: TIMEOUT_MS, exceeded: unreachable, signal };
     return withTimeout(limit, async () => {
-      const answer = await ask(CHROME_LOOK_PATH, value).catch(() => {
+      const response = await ask(CHROME_LOOK_PATH, value).catch(() => {
         throw unreachable();
       });
-      return answerOf(answer);
+      return answerOf(response);
     });
   }
 
@@ -64,15 +64,15 @@ export function createChromeLook(harness: HarnessAccess): ChromeLook {
   });
 }
 
-async function answerOf(answer: Response): Promise<Record<string, unknown>> {
-  const { status } = answer;
+async function answerOf(response: Response): Promise<Record<string, unknown>> {
+  const { status } = response;
   if (status === 404) {
-    await answer.body?.cancel().catch(() => {});
+    await response.body?.cancel().catch(() => {});
     throw unavailable(
       'looking at pages needs the 浏览器操作 plugin, which is off. Tell the user to switch it on in the plugin manager, or read the page with read_page.',
     );
   }
-  const body = parseJson(await answer.text().catch(() => ''));
+  const body = parseJson(await response.text().catch(() => ''));
   if (!body) {
     throw unavailable(
       `the vision model answer could not be read (HTTP ${status}); try once more, or read the page with read_page.`,

@@ -99,9 +99,9 @@ const WORDS: Readonly<Record<ChromeToolName, (result: Result) => readonly string
     pageLine(page),
     'Call read_page to see the page as the user left it.',
   ],
-  computer: writeWords,
-  form_input: writeWords,
-  file_upload: writeWords,
+  computer: describeWrite,
+  form_input: describeWrite,
+  file_upload: describeWrite,
 };
 
 /** Returns the text of a result for the agent. */
@@ -111,7 +111,7 @@ export function renderChromeTool(tool: ChromeToolName, result: object): string {
   return [...WORDS[tool](page), ...notes].join('\n');
 }
 
-function writeWords(page: Result): readonly string[] {
+function describeWrite(page: Result): readonly string[] {
   const { image, width, height, viewport, done } = page;
   if (!isRecord(image)) return [`${textOf(done) || 'Done'}.`, pageLine(page), WRITTEN];
   const view = isRecord(viewport) ? viewport : {};
@@ -174,10 +174,10 @@ export function toToolResult(
 
 /** Returns the text of an error for the agent, or undefined for an unexpected error. */
 export function chromeToolFailure(error: unknown, cancelled: boolean): string | undefined {
-  const told = (code: string) => `Error (${code}): ${describeError(error)}`;
+  const errorText = (code: string) => `Error (${code}): ${describeError(error)}`;
   const known = toolErrorCode(error);
-  if (known !== undefined) return told(known);
+  if (known !== undefined) return errorText(known);
   if (cancelled) return 'Error (cancelled): the call was cancelled.';
   const code = errorCode(error);
-  return code !== undefined && /^[\w-]{1,64}$/.test(code) ? told(code) : undefined;
+  return code !== undefined && /^[\w-]{1,64}$/.test(code) ? errorText(code) : undefined;
 }

@@ -71,14 +71,14 @@ export function createAskUser(options: {
       const isOff = tab.link.closed;
       gone.abort(isOff ? chromeUnavailable('extension-not-connected') : notInGroupError(tab.tabId));
     });
-    const stopHearing = tab.cdp.subscribe((event) => {
+    const stopListening = tab.cdp.subscribe((event) => {
       if (event.targetId === tab.target && endsPage(event)) gone.abort(pageGone());
     });
     const pendingAnswer = broker
       .ask(asked, AbortSignal.any([signal, gone.signal]), show)
       .finally(() => {
         stopWatching();
-        stopHearing();
+        stopListening();
       });
     const outcome = await pendingAnswer.catch((error: unknown) => {
       operations.setConfirm(sessionId, undefined);

@@ -44,8 +44,8 @@ export function createComputer(parts: ChromeWriterServices): ChromeWrite {
   const screenshot: ComputerWrite = async (write) => {
     const { tab, signal } = write;
     await host.assertReadable(tab, tab.url);
-    const wish = { type: 'jpeg', maxBytes: SCREENSHOT_MAX_BYTES } as const;
-    const picture = await host.withoutOverlay(tab, signal, () => captureInCssPixels(write, wish));
+    const limits = { type: 'jpeg', maxBytes: SCREENSHOT_MAX_BYTES } as const;
+    const picture = await host.withoutOverlay(tab, signal, () => captureInCssPixels(write, limits));
     await evaluate(write, REMEMBER_ELEMENT_BOXES, []);
     const viewport = await viewportSize(write);
     const { data, mediaType, ...page } = picture;

@@ -137,8 +137,8 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
     const { tab } = write;
     await host.assertReadable(tab, tab.url);
     const { ref, node } = refOf(tab, values);
-    const wish = { backendNodeId: node };
-    await nodeCommand(write, ref, 'DOM.scrollIntoViewIfNeeded', wish);
+    const parameters = { backendNodeId: node };
+    await nodeCommand(write, ref, 'DOM.scrollIntoViewIfNeeded', parameters);
     return toWriteResult(tab, `Scrolled element ${ref} into view`);
   };
 

@@ -50,8 +50,8 @@ export interface CallConsent {
 }
 
 export function createCallConsent({ highRisk, impact }: ActionArguments): CallConsent {
-  const told = isText(impact) ? impact.trim().slice(0, MAX_IMPACT_LENGTH) : '';
-  return { clearedHost: undefined, declared: highRisk === true, impact: told || undefined };
+  const statedImpact = isText(impact) ? impact.trim().slice(0, MAX_IMPACT_LENGTH) : '';
+  return { clearedHost: undefined, declared: highRisk === true, impact: statedImpact || undefined };
 }
 
 export interface WriteGateOptions {
@@ -144,8 +144,8 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     if (answer === 'trust-site') await trust(hostname, sessionId);
 
     // The page may have changed while the user was thinking.
-    const hostNow = siteHostOf(urlHost(await addressOf(write)));
-    if (hostNow !== request.host) throw staleSite(hostNow);
+    const currentHost = siteHostOf(urlHost(await addressOf(write)));
+    if (currentHost !== request.host) throw staleSite(currentHost);
     const present = await inspect(write, step);
     if (!confirmations.consume(request.id, subjectOf(present))) throw staleTarget();
     return present;

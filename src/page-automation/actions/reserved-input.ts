@@ -32,7 +32,9 @@ export async function withReservedInput(
   try {
     await send(reservation);
   } catch (error) {
-    throw error instanceof AgentBrowserError && error.code === 'timeout' ? unsure() : error;
+    throw error instanceof AgentBrowserError && error.code === 'timeout'
+      ? unknownWhetherReceived()
+      : error;
   } finally {
     // Without a response, the page has gone, for example because Enter submitted a form.
     response = await host
@@ -45,7 +47,7 @@ export async function withReservedInput(
 /**
  * A busy page may still handle the input later. If the agent tried again, it would happen twice.
  */
-function unsure(): AgentBrowserError {
+function unknownWhetherReceived(): AgentBrowserError {
   return new AgentBrowserError(
     'timeout',
     'the page did not respond in time, so it is unknown whether it received the input. Call browser_snapshot to check before you try again.',

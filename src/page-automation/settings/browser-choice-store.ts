@@ -12,7 +12,7 @@ import {
 } from './owner-document.ts';
 
 export interface BrowserChoiceStore {
-  /** Returns the built-in browser if nobody is signed in. */
+  /** Returns the built-in browser if no user is signed in. */
   get(): Promise<BrowserChoice>;
   /** Stores the choice, which is unchecked input from a page. */
   put(choice: unknown): Promise<BrowserChoiceResult>;

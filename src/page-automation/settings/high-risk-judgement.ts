@@ -61,9 +61,9 @@ export function describeHighRiskDecision(
   reasons: readonly HighRiskReason[],
 ): string {
   const result = reasons.length > 0 ? 'confirm' : 'allow';
-  return `action=${action} result=${result} reasons=${why()} tier=${tier ?? 'unlisted'}`;
+  return `action=${action} result=${result} reasons=${reasonText()} tier=${tier ?? 'unlisted'}`;
 
-  function why(): string {
+  function reasonText(): string {
     if (reasons.length > 0) return reasons.map(({ kind }) => kind).join(',');
     if (!settings.confirm) return 'confirm-off';
     return `${submitsForm ? 'form-submit-allowed-on-operate' : 'no-form-submit'},no-keyword`;

@@ -13,7 +13,7 @@ import {
 } from './owner-document.ts';
 
 export interface HighRiskSettingsStore {
-  /** Returns the defaults if nobody is signed in. */
+  /** Returns the defaults if no user is signed in. */
   get(): Promise<HighRiskSettings>;
   /** Changes some of the settings. The patch is unchecked input from a page. */
   put(patch: unknown): Promise<HighRiskSettingsResult>;

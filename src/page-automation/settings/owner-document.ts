@@ -19,7 +19,7 @@ export interface SettingsOwner {
 /** Options that all stores of settings share. */
 export interface OwnerSettingsOptions {
   readonly directory: string;
-  /** Returns undefined if nobody is signed in. */
+  /** Returns undefined if no user is signed in. */
   readonly owner: () => SettingsOwner | undefined;
   readonly log: AgentBrowserLog;
   readonly now?: () => number;
@@ -46,7 +46,7 @@ export interface OwnerDocument<Value> {
   read(owner: SettingsOwner): Promise<Value>;
   /**
    * Changes the value of the current owner. Changes run one after another, and each applies to the
-   * user who is signed in when it starts. Rejects with an `OwnerSignedOutError` if nobody is signed
+   * user who is signed in when it starts. Rejects with an `OwnerSignedOutError` if no user is signed
    * in, and with another error if the file cannot be read or written.
    */
   mutate<Result>(change: (current: Value) => Change<Value, Result>): Promise<Result>;

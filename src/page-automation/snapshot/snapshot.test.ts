@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { createTestPages, type TestPage } from '../test-pages.ts';
-import { paginateSnapshot } from './parts.ts';
+import { paginateSnapshot } from './pagination.ts';
 import { AGENT_SNAPSHOT_ACTIONS, type SnapshotResult } from './snapshot.ts';
 
 const { snapshot } = AGENT_SNAPSHOT_ACTIONS;

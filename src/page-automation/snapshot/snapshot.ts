@@ -14,7 +14,7 @@ import {
   parseSnapshotCursor,
   type SnapshotCursor,
   snapshotFingerprint,
-} from './parts.ts';
+} from './pagination.ts';
 
 const FIND_PASSWORDS = pageFunction(new URL('page/find-passwords.ts', import.meta.url));
 

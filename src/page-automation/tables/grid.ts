@@ -1,5 +1,5 @@
 import { isText } from '../../common/records.ts';
-import type { ScannedTable } from './scan.ts';
+import type { ScannedTable } from './scan-page-tables.ts';
 
 /**
  * A table with a text in every row and column. The text of a spanning cell appears in all that it

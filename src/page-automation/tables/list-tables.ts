@@ -1,6 +1,6 @@
 import type { ActionArguments, ActionContext, PageInfo } from '../actions/page-host.ts';
 import { layoutTable } from './grid.ts';
-import { parseTable, type ScannedTable, scanPageTables } from './scan.ts';
+import { parseTable, type ScannedTable, scanPageTables } from './scan-page-tables.ts';
 import type { TableKind } from './table-scan.ts';
 import { hasMoreRowsElsewhere, pluralize, tableTitle } from './table-text.ts';
 

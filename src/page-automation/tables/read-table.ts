@@ -8,7 +8,7 @@ import {
   type ScannedTable,
   scanElementTable,
   scanPageTables,
-} from './scan.ts';
+} from './scan-page-tables.ts';
 import type { TableKind } from './table-scan.ts';
 import { hasMoreRowsElsewhere, pluralize, tableTitle } from './table-text.ts';
 

@@ -1,4 +1,4 @@
-import type { ScannedTable } from './scan.ts';
+import type { ScannedTable } from './scan-page-tables.ts';
 
 /** Returns for example "1 row" or "2 rows". */
 export function pluralize(number: number, what: string): string {

@@ -2,6 +2,6 @@
 export function readableText(): string {
   const main = document.querySelector<HTMLElement>('main, [role=main]');
   const part = main ?? document.querySelector<HTMLElement>('article') ?? document.body;
-  // biome-ignore lint/performance/useDomNodeTextContent: nobody reads what is hidden.
+  // biome-ignore lint/performance/useDomNodeTextContent: textContent includes hidden text.
   return part?.innerText ?? '';
 }
