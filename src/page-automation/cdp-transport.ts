@@ -27,7 +27,7 @@ export interface CdpTransport {
   attach(targetId: string, signal?: AbortSignal): Promise<void>;
   /** Resolves also if the page is gone. */
   detach(targetId: string): Promise<void>;
-  /** Has no timeout of its own. A command that was sent cannot be cancelled. */
+  /** Sends a command without a timeout. A command that was sent cannot be cancelled. */
   send(
     targetId: string,
     method: string,

@@ -63,9 +63,7 @@ async function readRegistry(
 
 const VALUE_LINE = /^\s+(.+?)\s{2,}(REG_\w+)(?:\s{2,}(.*))?$/;
 
-/**
- * Parses the output of "reg query". A list is a key of its own, with its entries named by number.
- */
+/** Parses the output of "reg query". In the registry, a list is a subkey with numbered entries. */
 export function parseRegQuery(output: string, rootKey: string): ChromePolicies {
   const policies = new Map<string, unknown>();
   const lists = new Map<string, Map<number, string>>();

@@ -26,7 +26,7 @@ export interface TabLogContext {
  * Decides which addresses the agent may open in the user's Chrome. Blank pages are always allowed.
  */
 export interface ChromeAddressPolicy {
-  /** Throws if the address is forbidden whatever the user's settings are. */
+  /** Throws if the app never allows the address, regardless of the user's settings. */
   assertAddress(logContext: TabLogContext, address: string): void;
   /** Like `assertAddress`, but also judges blank addresses. Call before something is loaded. */
   assertTarget(logContext: TabLogContext, address: string): void;

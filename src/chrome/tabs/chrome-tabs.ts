@@ -16,7 +16,7 @@ export interface ChromeTabsOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** The agent's tabs in the user's Chrome, and the means to work in them. */
+/** Components that control the agent's tabs in the user's Chrome. */
 export interface ChromeTabs {
   readonly access: TabAccess;
   readonly addresses: ChromeAddressPolicy;

@@ -9,7 +9,8 @@ import { isChromeToolName } from './tool-set.ts';
 export interface ChromeToolHandlerOptions {
   readonly executor: Pick<ChromeExecutor, 'run'>;
   /**
-   * Resolves with true if the agent may use Chrome now, whatever tools the harness still lists.
+   * Resolves with true if the agent may use Chrome now. The harness can still list tools that it
+   * may no longer use.
    */
   readonly isChosen: () => Promise<boolean>;
   readonly log: AgentBrowserLog;

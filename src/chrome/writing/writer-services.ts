@@ -38,8 +38,9 @@ export const toWriteResult = ({ tabId, url, title }: ChromeTab, words: string) =
 });
 
 /**
- * Sends input that may make the page do something, and waits for a load that it starts. Returns the dialog for
- * files that the page wanted to open. It is not shown: it would cover whatever the user does.
+ * Sends input that may make the page do something, and waits for a load that it starts. Returns the
+ * file dialog that the page wanted to open. The dialog is not shown, because it would cover the
+ * window in which the user works.
  */
 export async function runPageInput(
   context: ActionContext<ChromeTabHost, ChromeTab>,
