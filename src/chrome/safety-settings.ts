@@ -123,11 +123,11 @@ export function createExtensionSafetySettings(
     }
     try {
       const [rules, { keywords }] = await Promise.all([siteRules.list(), highRisk.get()]);
-      const response = await ask(connection, 'settings.migrate', { rules, keywords });
-      const snapshot = parseSnapshot(response);
+      const answer = await ask(connection, 'settings.migrate', { rules, keywords });
+      const snapshot = parseSnapshot(answer);
       if (!snapshot) throw new Error('the extension answered the migration with something else');
       shared.snapshot = { ...snapshot, migrated: true };
-      log(describeMigration(response, rules.length));
+      log(describeMigration(answer, rules.length));
     } catch (error) {
       shared.unsupported = errorCode(error) === 'unknown-method';
       shared.isMigrationDeferred = !shared.unsupported;
@@ -196,14 +196,14 @@ export function createExtensionSafetySettings(
         if (!shared) return siteRules.trust(hostname, sessionId);
         const { connection } = shared;
         const host = siteHostOf(hostname);
-        const response = await ask(connection, 'settings.trust', { host, sessionId });
+        const answer = await ask(connection, 'settings.trust', { host, sessionId });
         const state = settingsStateOf(connection);
-        const snapshot = parseSnapshot(response);
+        const snapshot = parseSnapshot(answer);
         if (snapshot) {
           const migrated = snapshot.migrated || state.snapshot?.migrated === true;
           state.snapshot = { ...snapshot, migrated };
         }
-        return parseSiteRule(Object(response).rule);
+        return parseSiteRule(Object(answer).rule);
       },
     },
     highRisk: {
@@ -239,8 +239,8 @@ function parseSnapshot(value: unknown): ExtensionSafetySnapshot | undefined {
 const sizeOf = ({ rules, keywords }: ExtensionSiteSettings) =>
   `rules=${rules.length} keywords=${keywords.length}`;
 
-function describeMigration(response: unknown, sent: number): string {
-  const { alreadyDone, counts } = Object(response);
+function describeMigration(answer: unknown, sent: number): string {
+  const { alreadyDone, counts } = Object(answer);
   if (alreadyDone === true) return 'Desk website rules were migrated to the extension before';
   const countOf = (name: string) => {
     const count = Object(counts)[name];

@@ -168,10 +168,7 @@ async function stopReloading(context: ChromeTabContext): Promise<void> {
   }
 }
 
-/**
- * Starts a navigation and returns Chrome's response, which is empty if Chrome refuses the DevTools
- * protocol on the page.
- */
+/** Starts a navigation and returns Chrome's response. */
 async function startNavigation(
   context: ChromeTabContext,
   url: string,
