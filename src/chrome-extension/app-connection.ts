@@ -34,7 +34,7 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
   let connecting = false;
   let welcomed = false;
   let retries: number[] = [];
-  /** Why the app has rejected this extension. Cleared when the connection ends. */
+  /** Reason why the app has rejected this extension. Cleared when the connection ends. */
   let refusal: AppConnectionStatus | undefined;
 
   async function respond(
@@ -80,7 +80,7 @@ export function createAppConnection({ methods, onLost }: AppConnectionOptions): 
       port = opened;
       opened.onMessage.addListener((message) => handleMessage(opened, Object(message)));
       opened.onDisconnect.addListener(() => {
-        // Unless this is read, Chrome lists it as an error of the extension.
+        // Read the error, because Chrome otherwise reports it as a fault of the extension.
         void chrome.runtime.lastError;
         port = undefined;
         welcomed = false;

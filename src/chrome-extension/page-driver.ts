@@ -41,7 +41,10 @@ export interface PageDriverOptions {
 const PROTOCOL_VERSION = '1.3';
 const RECENT_MS = 2000;
 const FRAMES_MS = 5000;
-/** Shorter than the app's timeout for a command. The part that has loaded by then can be read. */
+/**
+ * Timeout for loading a discarded tab, shorter than the app's timeout for a command. The part that
+ * has loaded by then can be read.
+ */
 const WAKE_MS = 10_000;
 /** Drops all keys until the content script of a new page can decide which ones are the agent's. */
 const HOLD_KEYS = `{
@@ -62,7 +65,8 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
   chrome.debugger.onEvent.addListener(({ tabId }, method, params) => {
     if (tabId === undefined) return;
     tell('debugger.event', { tabId, method, params });
-    // Chrome shows a page's dialog in front of all windows. After it, the page has the keyboard.
+    // Chrome shows a page's dialog in front of all windows. Afterwards, the page has the keyboard
+    // focus.
     if (method === 'Page.javascriptDialogOpening') void expectArrival(tabId);
   });
   chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
@@ -82,8 +86,8 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
 
   return Object.freeze<PageDriver>({
     async attach({ tabId }) {
-      // A debugger from before this worker was suspended would be in the way. Those of other
-      // extensions are not affected.
+      // Detach a debugger that was attached before Chrome suspended this worker, because it would
+      // block the new one. Debuggers of other extensions are not affected.
       await detach({ tabId }).catch(() => {});
       await loadDiscardedTab(tabId);
       await chrome.debugger.attach({ tabId }, PROTOCOL_VERSION);
@@ -158,7 +162,8 @@ async function loadDiscardedTab(tabId: number): Promise<void> {
     setTimeout(finish, WAKE_MS);
   });
   await chrome.tabs.reload(tabId);
-  // A page that was never visible has no size, and takes no clicks. A moment is enough.
+  // A page that was never visible has no size and takes no clicks, so the tab is shown for a
+  // moment.
   const [front] = await chrome.tabs.query({ active: true, windowId });
   await chrome.tabs.update(tabId, { active: true });
   if (front?.id !== undefined) await chrome.tabs.update(front.id, { active: true });

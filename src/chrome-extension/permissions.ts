@@ -103,7 +103,7 @@ function removal(name: string, update: (settings: SiteSettings) => SiteSettings)
     ariaLabel: title,
   });
   button.addEventListener('click', ({ detail: clicks }) => {
-    // At the second click of a double click, the next entry is below the mouse.
+    // Ignore the second click of a double click, because the next entry is below the mouse by then.
     if (clicks <= 1) void changeListed(update);
   });
   return button;

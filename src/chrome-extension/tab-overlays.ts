@@ -71,7 +71,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
   /** Settles when the document has applied the state. */
   function send(tabId: number, port: Port, arrival?: OverlayState['arrival']): Promise<void> {
     const view = { ...stateOf(tabId), arrival };
-    // A frame shows no overlay, and may belong to another site.
+    // Send no session to a frame: it shows no overlay, and may belong to another site.
     const bare = { ...view, session: undefined, refusal: undefined };
     return new Promise((done) => {
       waiting.add({ port, number: view.number, done });
@@ -86,7 +86,7 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     return undefined;
   }
 
-  /** Polls, because Chrome does not always report that a window has got the keyboard. */
+  /** Polls, because Chrome does not always report that a window has got the keyboard focus. */
   async function watchArrival(tabId: number): Promise<void> {
     const arrival = arrivals.get(tabId);
     while (arrival && arrival === arrivalAt(tabId)) {

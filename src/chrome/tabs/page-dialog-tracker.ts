@@ -37,9 +37,12 @@ export interface PageDialogTrackerOptions {
   readonly log: AgentBrowserLog;
 }
 
-/** A page can cause any number of notes. */
-const MOST_NOTES = 5;
-/** A page asks at once whether it may be left, unless it is busy. Later, it was the user who wanted to leave. */
+/** Maximum number of notes per page, because a page can cause any number of them. */
+const MAX_NOTES = 5;
+/**
+ * Time after an action of the agent in which a question whether to leave the page is caused by the
+ * agent. Later, it was the user who wanted to leave.
+ */
 const LEAVING_MS = 3000;
 const IN_CHROME = /^(https?|about|blob|chrome-extension|data|file|javascript):/i;
 
@@ -50,16 +53,17 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
   const { cdp, isAgentAtWork, log } = options;
   const dialogs = new Map<string, { readonly type: unknown; readonly text: string }>();
   const notes = new Map<string, readonly string[]>();
-  /** When the agent last did something that may lead away from the page. */
+  /** Times when the agent last did something that may lead away from the page. */
   const leftAt = new Map<string, number>();
 
   function note(targetId: string, text: string): void {
-    notes.set(targetId, [...(notes.get(targetId) ?? []), text].slice(0, MOST_NOTES));
+    notes.set(targetId, [...(notes.get(targetId) ?? []), text].slice(0, MAX_NOTES));
   }
 
   /**
-   * Chrome shows the question whether to leave a page before all other windows, where the user's next key would
-   * answer it. So the agent stays, and what the page holds is not lost.
+   * Cancels the question whether to leave the page if the agent has caused it, so that nothing that
+   * was entered there is lost. Chrome shows the question in front of all other windows, where the
+   * next key of the user would answer it.
    */
   function stayOnPage(targetId: string): void {
     const isAgentLeaving = performance.now() - (leftAt.get(targetId) ?? -Infinity) < LEAVING_MS;
