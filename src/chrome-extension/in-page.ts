@@ -25,6 +25,9 @@ declare global {
 type FocusKind = 'secret' | 'frame' | 'text' | 'other';
 
 const WATCH_INTERVAL_MS = 500;
+const PICKER_FIELDS = ['color', 'date', 'datetime-local', 'month', 'time', 'week']
+  .map((type) => `input[type=${type}]`)
+  .join();
 /** Modifier keys do nothing to a page by themselves. */
 const HELD_KEYS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift']);
 
@@ -70,6 +73,8 @@ function begin(): void {
     removeEventListener('keydown', handleInput, true);
     removeEventListener('compositionstart', stopStrayComposition, true);
     removeEventListener('pointerdown', handleInput, true);
+    removeEventListener('mousedown', keepPickerClosed, true);
+    removeEventListener('click', keepPickerClosed, true);
     globalThis.orvaneInPage = undefined;
   }
   port.onDisconnect.addListener(end);
@@ -113,6 +118,18 @@ function begin(): void {
     if (event.isTrusted && field instanceof HTMLElement && isStray()) field.blur();
   }
 
+  /**
+   * Keeps lists of options, calendars and color pickers closed when the agent clicks their fields.
+   * They are windows of Chrome: the agent cannot see them, and they would take the keys that the
+   * user types for another window.
+   */
+  function keepPickerClosed(event: MouseEvent): void {
+    const [field] = event.composedPath();
+    if (!yielded || !(field instanceof HTMLElement) || !opensPicker(field, event.type)) return;
+    event.preventDefault();
+    if (event.type === 'mousedown') field.focus({ preventScroll: true });
+  }
+
   /** Adds the listeners again. Those that are still there are not added twice. */
   function listen(): void {
     // When the user goes back to the page, the document continues as it was, but without its port.
@@ -120,6 +137,8 @@ function begin(): void {
     addEventListener('keydown', handleInput, true);
     addEventListener('compositionstart', stopStrayComposition, true);
     addEventListener('pointerdown', handleInput, true);
+    addEventListener('mousedown', keepPickerClosed, true);
+    addEventListener('click', keepPickerClosed, true);
   }
   listen();
 }
@@ -139,6 +158,14 @@ function focusKind(): FocusKind | undefined {
 function focusIn(element: Element): Element | null {
   if (!(element instanceof HTMLElement)) return null;
   return chrome.dom.openOrClosedShadowRoot(element)?.activeElement ?? null;
+}
+
+/** Returns true if the event opens a window of Chrome in which the user chooses a value. */
+function opensPicker(field: HTMLElement, eventType: string): boolean {
+  if (eventType === 'click') return field.matches(PICKER_FIELDS);
+  if (!(field instanceof HTMLSelectElement) || field.multiple || field.size > 1) return false;
+  // The page itself shows the options of such a list.
+  return getComputedStyle(field).appearance !== 'base-select';
 }
 
 /** Returns true for modifier keys, and for shortcuts that switch to another tab. */

@@ -322,6 +322,20 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     },
   );
 
+  await t.test('keeps lists and pickers closed when the agent clicks their fields', async () => {
+    const html = '<p id=fields><select><option>Assam</select><input type=color></p>';
+    await page.see(`document.body.insertAdjacentHTML('afterbegin', '${html}')`);
+    for (const field of ['select', 'input']) {
+      await link.request('display.yield', { tabId, yielded: true });
+      await page.click(`#fields ${field}`);
+      await link.request('display.yield', { tabId, yielded: false });
+      await sleep(200);
+      const isOpen = `document.querySelector('#fields ${field}').matches(':open')`;
+      assert.equal(await page.see(`document.activeElement.localName + ${isOpen}`), `${field}false`);
+    }
+    await page.see('fields.remove()');
+  });
+
   await t.test('answering a question keeps the focus in the page', async () => {
     await page.see('document.querySelector("input").focus()');
     await asks('Your name');
