@@ -31,8 +31,8 @@ const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
 
 export function createAgentOverlay(tell: (message: ContentScriptMessage) => void): AgentOverlay {
   let view: OverlayState | undefined;
-  /** True if the user sees the question with nothing of the page over it. */
-  let isCardVisible = false;
+  /** When the question and the bar became visible. Has no entry while the page covers them. */
+  const visibleSince = new Map<Element, number>();
   /** When the question last appeared, moved or changed its size. */
   let cardSince = 0;
   let cardBox = '';
@@ -50,8 +50,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const details = createElement('p', { className: 'details' });
   const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
     button(action, () => {
-      // "Continue" appears where "Pause" was.
-      if (action !== 'resume' || hasSettled(stateSince)) tell({ kind: 'control', action });
+      if (action !== 'resume' || isContinueMeant()) tell({ kind: 'control', action });
     }),
   );
   const [resume, pause, stop] = controls;
@@ -99,17 +98,26 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   }
 
   const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
-  const observer = new IntersectionObserver(([entry]) => {
-    const wasVisible = isCardVisible;
-    isCardVisible = Object(entry).isVisible === true;
-    if (!isCardVisible) return;
-    if (!wasVisible) cardSince = performance.now();
-    setText(covered, undefined);
+  const observer = new IntersectionObserver((entries) => {
+    for (const entry of entries) {
+      const { target } = entry;
+      if (Object(entry).isVisible !== true) visibleSince.delete(target);
+      else if (!visibleSince.has(target)) visibleSince.set(target, performance.now());
+    }
+    if (visibleSince.has(card)) setText(covered, undefined);
   }, watch);
-  /** Call whenever the card was put into the page: an observer forgets an element that was outside. */
-  function watchCard(): void {
-    observer.unobserve(card);
-    observer.observe(card);
+  /** Call whenever the overlay was put into the page: an observer forgets elements that were outside. */
+  function watchVisibility(): void {
+    for (const each of [bar, card]) {
+      observer.unobserve(each);
+      observer.observe(each);
+    }
+  }
+  /** "Continue" appears where "Pause" was, and the page can uncover it below the mouse. */
+  function isContinueMeant(): boolean {
+    const since = visibleSince.get(bar);
+    if (since === undefined) bringToFront();
+    return since !== undefined && hasSettled(Math.max(since, stateSince));
   }
   /** A page can move the card below the mouse by scrolling, and in other ways that send no event. */
   function noteCardBox(): void {
@@ -164,11 +172,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     if (!confirm || !isNew) return;
     card.dataset.id = confirm.id;
     cardSince = performance.now();
-    isCardVisible = false;
+    visibleSince.delete(card);
     setText(title, confirm.text.title);
-    // The user must see what they allow.
-    const isInTitle = confirm.text.title.includes(confirm.input ?? '');
-    setText(input, isInTitle ? undefined : confirm.input);
+    // The user must see what they allow. The titles of all other actions contain it.
+    setText(input, confirm.action === 'type' ? confirm.input : undefined);
     setText(impact, confirm.impact);
     setText(reasons, [confirm.host, ...confirm.text.reasons].filter(Boolean).join(' · '));
     setText(covered, undefined);
@@ -176,8 +183,9 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       ...confirm.answers.map((answer) =>
         button(answer, () => {
           noteCardBox();
-          if (!hasSettled(cardSince)) return;
-          if (isCardVisible) tell({ kind: 'answer', id: confirm.id, answer });
+          const since = visibleSince.get(card);
+          if (!hasSettled(Math.max(since ?? 0, cardSince))) return;
+          if (since !== undefined) tell({ kind: 'answer', id: confirm.id, answer });
           else setText(covered, PAGE_TEXTS.covered[locale]);
         }),
       ),
@@ -197,10 +205,13 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     const parent = dialogAt(document, across, down) ?? document.documentElement;
     if (host.parentNode !== parent) parent.append(host);
     const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
-    if (host.matches(':popover-open') && inFront === host) return;
+    if (!host.matches(':popover-open') || inFront !== host) bringToFront();
+  }
+
+  function bringToFront(): void {
     if (host.matches(':popover-open')) host.hidePopover();
     host.showPopover();
-    watchCard();
+    watchVisibility();
   }
 
   return Object.freeze<AgentOverlay>({
@@ -235,7 +246,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       raise();
       // The card has no size before it is shown.
       place();
-      watchCard();
+      watchVisibility();
       followCard();
       await pressed;
     },

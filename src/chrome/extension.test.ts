@@ -341,7 +341,12 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await asks('Your name');
     await sleep(SETTLED_MS);
     await user.sees('要在「Your name」中输入吗？');
+    // The page may have named its field after the text.
     await user.sees('A text that the agent types');
+    await asks('A text that the agent types');
+    const texts = async () => (await user.text()).split('A text that the agent types').length - 1;
+    await until('the text below the title', async () => (await texts()) === 2);
+    await sleep(SETTLED_MS);
     const { x, y } = await firstAnswer();
     const pressedAt = performance.now();
     await user.clicks('允许一次');
@@ -434,6 +439,18 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         let attempts = 0;
         await until(name, () => clicksAfter(`${name} ${++attempts}`, before, after));
       }
+
+      told.length = 0;
+      await shows({ state: 'paused', pause: { cause: 'user' } });
+      await page.see('lure.showPopover()');
+      await sleep(SETTLED_MS);
+      await page.see('lure.hidePopover()');
+      await sleep(200);
+      await user.clicks('继续');
+      await sleep(SETTLED_MS);
+      assert.equal(told.includes('display.control resume'), false);
+      await user.clicks('继续');
+      await untilTold('display.control resume');
       await page.see('lure.remove()');
     },
   );

@@ -214,15 +214,14 @@ export function showChromeConfirmations(confirm: ChromeConfirm): void {
 
   async function draw(): Promise<void> {
     const { pending, paused } = await confirm.state();
-    const questions = pending.map(({ id, text, host, impact, input, answers }) => {
-      const title = text?.title ?? host;
+    const questions = pending.map(({ id, action, text, host, impact, input, answers }) => {
       return {
         id,
-        title,
+        title: text?.title ?? host,
         about: [host, ...(text?.reasons ?? []), impact].filter(Boolean).join(' · '),
-        // The user must see what they allow.
+        // The user must see what they allow. The titles of all other actions contain it.
         details:
-          input && !title.includes(input)
+          input && action === 'type'
             ? createElement('q', { className: 'input', textContent: input })
             : undefined,
         actions: answers.flatMap((answer) => {
