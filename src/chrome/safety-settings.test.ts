@@ -1,12 +1,17 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { createSignal } from '../common/signal.ts';
 import {
+  createHighRiskSettingsStore,
+  createSiteRuleStore,
   DEFAULT_HIGH_RISK_SETTINGS,
   decideSiteAccess,
   type SiteDecision,
   type SiteRule,
 } from '../page-automation/index.ts';
+import { createTestSettings } from '../page-automation/settings/test-settings.ts';
 import { ChromeBridgeRequestError } from './connection.ts';
 import { createExtensionSafetySettings } from './safety-settings.ts';
 import { createTestConnection, type RequestAnswers } from './test-connection.ts';
@@ -17,6 +22,7 @@ const ruleFor = (pattern: string, tier: SiteRule['tier']): SiteRule => ({
   source: { kind: 'manual', at: 1 },
   updatedAt: 1,
 });
+const HIGH_RISK = { ...DEFAULT_HIGH_RISK_SETTINGS, confirm: false };
 const OWN = [ruleFor('own.test', 'block')];
 const shares = (rules: readonly SiteRule[], migrated = true) => ({
   settings: { version: 1, rules, keywords: ['Pay'] },
@@ -33,12 +39,12 @@ function createTestSafetySettings(answers: RequestAnswers) {
   const { siteRules, highRisk } = createExtensionSafetySettings({
     connections: { current: () => link, onConnection: () => () => {} },
     siteRules: {
-      list: async () => OWN,
+      listStored: async () => OWN,
       decide: async (host, access) => decideSiteAccess(OWN, host, access),
       trust: async () => assert.fail('The extension keeps it.'),
       onChange: ownChanged.subscribe,
     },
-    highRisk: { get: async () => ({ ...DEFAULT_HIGH_RISK_SETTINGS, confirm: false }) },
+    highRisk: { get: async () => HIGH_RISK, getStored: async () => HIGH_RISK },
     signedIn: () => user.signedIn,
     log() {},
   });
@@ -87,6 +93,39 @@ test('migrates the app’s rules when a user has signed in', async () => {
   work.ownChanged.emit();
   await work.decides('own.test');
   assert.equal(work.times('settings.migrate'), 1);
+});
+
+test('migrates no defaults in place of settings that cannot be read for a moment', async (t) => {
+  const { options, directory } = createTestSettings(t);
+  await createHighRiskSettingsStore(options).put({ keywords: ['Send tea'] });
+  const file = join(directory, readdirSync(directory)[0] ?? '');
+  renameSync(file, `${file}.away`);
+  mkdirSync(file);
+
+  const sent: unknown[] = [];
+  const link = createTestConnection({
+    'settings.get': () => shares([], false),
+    'settings.migrate': ({ keywords }) => {
+      sent.push(keywords);
+      return shares([]);
+    },
+  });
+  const siteRules = createSiteRuleStore(options);
+  const { highRisk } = createExtensionSafetySettings({
+    connections: { current: () => link, onConnection: () => () => {} },
+    siteRules,
+    highRisk: createHighRiskSettingsStore(options),
+    signedIn: () => true,
+    log() {},
+  });
+  await highRisk.get();
+  assert.deepEqual(sent, []);
+
+  rmSync(file, { recursive: true });
+  renameSync(`${file}.away`, file);
+  await siteRules.put('bank.test', 'block');
+  await highRisk.get();
+  assert.deepEqual(sent, [['Send tea']]);
 });
 
 test('applies the app’s rules if the extension does not share its own', async () => {

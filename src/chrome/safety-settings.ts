@@ -35,8 +35,8 @@ export interface ExtensionSafetySettings {
 
 export interface ExtensionSafetyOptions {
   readonly connections: ChromeConnections;
-  readonly siteRules: Pick<SiteRuleStore, 'list' | 'decide' | 'trust' | 'onChange'>;
-  readonly highRisk: Pick<HighRiskSettingsStore, 'get'>;
+  readonly siteRules: Pick<SiteRuleStore, 'listStored' | 'decide' | 'trust' | 'onChange'>;
+  readonly highRisk: Pick<HighRiskSettingsStore, 'get' | 'getStored'>;
   readonly signedIn: () => boolean;
   readonly log: AgentBrowserLog;
 }
@@ -122,7 +122,11 @@ export function createExtensionSafetySettings(
       return;
     }
     try {
-      const [rules, { keywords }] = await Promise.all([siteRules.list(), highRisk.get()]);
+      // The extension takes them over only once, so defaults must not take their place.
+      const [rules, { keywords }] = await Promise.all([
+        siteRules.listStored(),
+        highRisk.getStored(),
+      ]);
       const answer = await ask(connection, 'settings.migrate', { rules, keywords });
       const snapshot = parseSnapshot(answer);
       if (!snapshot) throw new Error('the extension answered the migration with something else');

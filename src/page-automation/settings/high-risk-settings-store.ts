@@ -15,6 +15,8 @@ import {
 export interface HighRiskSettingsStore {
   /** Returns the defaults if no user is signed in. */
   get(): Promise<HighRiskSettings>;
+  /** Returns the user's settings. Rejects if nobody is signed in, or they cannot be read now. */
+  getStored(): Promise<HighRiskSettings>;
   /** Changes some of the settings. The patch is unchecked input from a page. */
   put(patch: unknown): Promise<HighRiskSettingsResult>;
   onChange(listener: () => void): Unsubscribe;
@@ -52,6 +54,7 @@ export function createHighRiskSettingsStore(options: OwnerSettingsOptions): High
       note(settings, signedIn !== undefined);
       return settings;
     },
+    getStored: () => document.mutate((settings) => ({ value: settings })),
     async put(given) {
       const patch = parseHighRiskSettingsPatch(given);
       if (!patch) return { ok: false, code: 'invalid-settings' };

@@ -21,6 +21,8 @@ import { parseSiteRule, SITE_TIERS, type SiteRule, type SiteRuleSource } from '.
 export interface SiteRuleStore {
   /** Returns all rules, sorted by pattern. */
   list(): Promise<readonly SiteRule[]>;
+  /** Returns the user's rules. Rejects if nobody is signed in, or they cannot be read now. */
+  listStored(): Promise<readonly SiteRule[]>;
   decide(hostname: string, access: SiteAccess): Promise<SiteDecision>;
   /**
    * Adds or changes a rule. The arguments of `put` and `remove` are unchecked input from a page.
@@ -98,6 +100,7 @@ export function createSiteRuleStore(options: OwnerSettingsOptions): SiteRuleStor
 
   return Object.freeze<SiteRuleStore>({
     list: async () => sorted(await current()),
+    listStored: () => document.mutate(({ rules }) => ({ value: sorted(rules) })),
     decide: async (hostname, access) => decideSiteAccess(await current(), hostname, access),
 
     async put(given, tier) {
