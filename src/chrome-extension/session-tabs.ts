@@ -29,9 +29,9 @@ export interface SessionTabs {
   focus(tab: TabNamed & { readonly unlessInUse?: boolean }): Promise<void>;
   /**
    * Opens an address without the debugger, which Chrome refuses on some pages. Settles when the tab
-   * shows another page.
+   * shows another page, with Chrome's error if that could not be loaded.
    */
-  navigate(tab: TabNamed & { readonly url: string }): Promise<void>;
+  navigate(tab: TabNamed & { readonly url: string }): Promise<{ readonly errorText?: string }>;
   close(tab: TabNamed): Promise<void>;
   /** Dissolves the session's group. The tabs stay open for the user. */
   release(session: SessionNamed): Promise<void>;
@@ -222,9 +222,9 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     },
     async navigate({ tabId, url }) {
       if (isSiteBlocked(await settings(), url)) throw new Refusal('site-blocked');
-      const committed = nextPage(tabId);
+      const opened = nextPage(tabId);
       await chrome.tabs.update(tabId, { url });
-      await committed;
+      return opened;
     },
     async close({ tabId }) {
       await change(async () => {
@@ -248,19 +248,21 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
   });
 }
 
-/**
- * Settles when the tab shows another page, or after a timeout, because the address may be a
- * download.
- */
-function nextPage(tabId: number): Promise<void> {
-  const { promise, resolve } = Promise.withResolvers<void>();
-  const { onCommitted } = chrome.webNavigation;
-  const hear = (page: { readonly tabId: number; readonly frameId: number }) => {
-    if (page.tabId === tabId && page.frameId === 0) resolve();
+/** Settles when the tab shows another page, when that has failed, or after a timeout. */
+function nextPage(tabId: number): Promise<{ readonly errorText?: string }> {
+  const { promise, resolve } = Promise.withResolvers<{ readonly errorText?: string }>();
+  const { onCommitted, onErrorOccurred } = chrome.webNavigation;
+  type Page = { readonly tabId: number; readonly frameId: number; readonly error?: string };
+  const hear = ({ tabId: id, frameId, error }: Page) => {
+    if (id === tabId && frameId === 0) resolve(error === undefined ? {} : { errorText: error });
   };
   onCommitted.addListener(hear);
-  setTimeout(resolve, NAVIGATION_TIMEOUT_MS);
-  return promise.finally(() => onCommitted.removeListener(hear));
+  onErrorOccurred.addListener(hear);
+  setTimeout(() => resolve({}), NAVIGATION_TIMEOUT_MS);
+  return promise.finally(() => {
+    onCommitted.removeListener(hear);
+    onErrorOccurred.removeListener(hear);
+  });
 }
 
 const idOf = ({ id = chrome.tabs.TAB_ID_NONE }: Tab): number => id;

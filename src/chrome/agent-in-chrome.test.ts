@@ -280,6 +280,8 @@ test('the agent works in a real Chrome, in the background', async (t) => {
     const read = () => call('read_page');
     const refused = await until('the refusal', () => read().then(() => undefined, String));
     assert.match(refused, /another extension, such as a password manager/);
+    const unreachable = call('navigate', { url: 'http://nowhere.invalid/' });
+    await assert.rejects(unreachable, { code: 'navigation-failed', message: /NAME_NOT_RESOLVED/ });
     await call('navigate', { url: 'http://coffee.test/orders' });
     assert.match(await read(), /Orders of May/);
   });

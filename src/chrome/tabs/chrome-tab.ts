@@ -49,8 +49,15 @@ export interface ChromeTabHost extends PageHost {
   focusTab(tab: ChromeTab, signal: AbortSignal): Promise<void>;
   /** Returns true if the tab keeps loading pages that the agent has not asked for. */
   isReloading(tab: ChromeTab): boolean;
-  /** Opens the address without the DevTools protocol, which Chrome refuses on some pages. */
-  leavePage(tab: ChromeTab, address: string, signal: AbortSignal): Promise<void>;
+  /**
+   * Opens the address without the DevTools protocol, which Chrome refuses on some pages. Returns
+   * the same result as the command `Page.navigate`.
+   */
+  leavePage(
+    tab: ChromeTab,
+    address: string,
+    signal: AbortSignal,
+  ): Promise<Readonly<Record<string, unknown>>>;
   /** Waits until the page has loaded, and forgets the refs if its address has changed. */
   settle(tab: ChromeTab, signal: AbortSignal): Promise<void>;
 }

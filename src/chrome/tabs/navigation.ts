@@ -178,8 +178,7 @@ async function startNavigation(
     return await sendCommand(context, 'Page.navigate', { url });
   } catch (error) {
     if (!(error instanceof PageNotDebuggable)) throw error;
-    await host.leavePage(tab, url, signal);
-    return {};
+    return host.leavePage(tab, url, signal);
   }
 }
 

@@ -106,7 +106,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
 
     isReloading: access.isReloading,
     async leavePage({ link, tabId }, url, signal) {
-      await access.request(link, 'tabs.navigate', { tabId, url }, signal);
+      return Object(await access.request(link, 'tabs.navigate', { tabId, url }, signal));
     },
 
     async settle(tab: ChromeTab, signal) {

@@ -66,7 +66,7 @@ async function createTestWriter(html: string, tier?: SiteRule['tier']) {
     async assertReadable() {},
     withoutOverlay: (_tab, _signal, run) => run(),
     async focusTab() {},
-    async leavePage() {},
+    leavePage: async () => ({}),
     isReloading: () => false,
     async settle() {},
   };
