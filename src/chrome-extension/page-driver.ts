@@ -116,9 +116,9 @@ export function createPageDriver({ tell, expectArrival, settings }: PageDriverOp
       }
       if (params.type === 'mousePressed') {
         usedByUser.delete(tabId);
-        // A click into the active tab of a window gives that window the keyboard, even if another
-        // program has it.
-        if ((await tabPosition(tabId)) === 'shown') {
+        // A click into the active tab of a window gives the page the keyboard, even if another
+        // program or the address bar has it.
+        if ((await tabPosition(tabId)) !== 'behind') {
           holdKeysInNewDocuments(tabId).catch(() => {});
           await expectArrival(tabId);
         }

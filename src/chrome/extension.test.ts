@@ -319,6 +319,13 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         await user.presses('b');
         return (await page.see(field)) === 'b';
       });
+      // The user may be typing in the address bar, and a click of the agent takes the keyboard.
+      await link.request('display.yield', { tabId, yielded: true });
+      await page.click('input');
+      await link.request('display.yield', { tabId, yielded: false });
+      await user.presses('b');
+      assert.equal(await page.see(field), 'b');
+      await sleep(SETTLED_MS);
     },
   );
 
@@ -419,17 +426,16 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         await user.sees(`要在「${name}」中输入吗？`);
         await page.see(before);
         await sleep(SETTLED_MS);
-        const { x, y } = await firstAnswer();
         const start = performance.now();
         await page.see(after);
         // The question moves with the next frame.
         await sleep(100);
-        await page.press(x, y);
+        await user.clicks('允许一次');
         if (performance.now() - start > 350) return false;
         await sleep(SETTLED_MS);
         assert.equal(told.includes('confirm.answer allow-once'), false, name);
         await until('the answer', async () => {
-          await page.press(x, y);
+          await user.clicks('允许一次');
           await sleep(SETTLED_MS);
           return told.includes('confirm.answer allow-once');
         });
