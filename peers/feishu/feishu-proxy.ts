@@ -37,7 +37,9 @@ export async function startFeishuProxy(port: number): Promise<FeishuProxy> {
       end.on('error', () => {});
       end.once('close', () => {
         streams.delete(end);
-        other.destroy();
+        // After a regular end, the last bytes may still be on their way.
+        if (end.readableEnded) other.end(() => other.destroy());
+        else other.destroy();
       });
     }
   }
