@@ -110,7 +110,7 @@ export class ChromeOperations {
     this.#clearStalePause(record, caller);
     if (caller.turn === record.turn) this.#pauseInUse(record);
     if (caller.turn !== undefined) record.turn = caller.turn;
-    this.#scheduleForget(record);
+    this.#armIdle(record);
     clearTimeout(record.quiet);
     if (isStopped(record, caller)) throw record.stopError();
     while (record.shown && record.state === 'paused') {
@@ -145,7 +145,7 @@ export class ChromeOperations {
         const finished = { ...step, ...(name && { name }), ...(outcome && { outcome }) };
         record.steps = [...record.steps, finished].slice(-MAX_DISPLAY_STEPS);
         if (isCurrent) record.current = record.aim = undefined;
-        this.#scheduleForget(record);
+        this.#armIdle(record);
         this.#notifyIfShown(record);
       }
       this.#armQuiet(record);
@@ -303,7 +303,7 @@ export class ChromeOperations {
     // Must happen before the waiters wake, so that a hand-off among them knows that it was stopped.
     record.stop.abort(stopError());
     record.waiters.wake(stopError);
-    this.#scheduleForget(record);
+    this.#armIdle(record);
   }
 
   turnEnded(sessionId: string, turn?: number): void {
@@ -431,11 +431,11 @@ export class ChromeOperations {
   }
 
   #armTimers(record: ChromeSessionRecord): void {
-    this.#scheduleForget(record);
+    this.#armIdle(record);
     this.#armQuiet(record);
   }
 
-  #scheduleForget(record: ChromeSessionRecord): void {
+  #armIdle(record: ChromeSessionRecord): void {
     clearTimeout(record.idle);
     if (!this.#isKept(record)) return;
     record.idle = setTimeout(() => {
