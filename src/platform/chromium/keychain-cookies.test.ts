@@ -19,7 +19,7 @@ test('keeps cookies that need the keychain while the browser runs without it', (
     protectKeychainCookies(folder, false);
     assert.equal(read('news/Cookies'), 'a login, v10 and encrypted');
     assert.throws(() => read('shop/Cookies-journal'), { code: 'ENOENT' });
-    writeFileSync(join(folder, 'shop/Cookies'), `${login} login, v10 and encrypted`);
+    writeFileSync(join(folder, 'shop/Cookies'), `${login} login for /api/v11, v10 and encrypted`);
   }
   for (let start = 1; start <= 2; start += 1) {
     protectKeychainCookies(folder, true);

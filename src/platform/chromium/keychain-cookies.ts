@@ -15,9 +15,15 @@ export function protectKeychainCookies(partitionsDirectory: string, hasKeychain:
     const cookies = join(partitionsDirectory, partition, 'Cookies');
     const protectedCookies = `${cookies}.locked`;
     if (hasKeychain) moveDatabase(protectedCookies, cookies);
-    else if (existsSync(cookies) && readFileSync(cookies).includes(KEYCHAIN_PREFIX))
+    // If there are protected cookies, the others are from another run without the keychain.
+    else if (!existsSync(protectedCookies) && hasKeychainCookies(cookies)) {
       moveDatabase(cookies, protectedCookies);
+    }
   }
+}
+
+function hasKeychainCookies(path: string): boolean {
+  return existsSync(path) && readFileSync(path).includes(KEYCHAIN_PREFIX);
 }
 
 /** Moves a database together with its journal, which the database needs after a crash. */
