@@ -1,3 +1,4 @@
+import { discardBody } from '../common/discard-body.ts';
 import type { NetworkFetch } from '../platform/index.ts';
 
 /** Access to the running harness. */
@@ -89,5 +90,5 @@ export function cookiePair(headers: readonly string[]): string | undefined {
 }
 
 async function discard(response: Response): Promise<void> {
-  await response.body?.cancel().catch(() => {});
+  discardBody(response);
 }

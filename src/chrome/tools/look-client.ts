@@ -1,3 +1,4 @@
+import { discardBody } from '../../common/discard-body.ts';
 import { isFiniteNumber, isRecord, isText, parseJson } from '../../common/records.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
@@ -67,7 +68,7 @@ export function createChromeLook(harness: HarnessAccess): ChromeLook {
 async function answerOf(response: Response): Promise<Record<string, unknown>> {
   const { status } = response;
   if (status === 404) {
-    await response.body?.cancel().catch(() => {});
+    discardBody(response);
     throw unavailable(
       'looking at pages needs the 浏览器操作 plugin, which is off. Tell the user to switch it on in the plugin manager, or read the page with read_page.',
     );

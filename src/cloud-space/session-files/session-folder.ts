@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
+import { discardBody } from '../../common/discard-body.ts';
 import { isRecord, isText, parseJsonObject } from '../../common/records.ts';
 import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
 
@@ -23,7 +24,7 @@ export function createHarnessSessionCwd(harness: HarnessAccess): SessionCwd {
       payload: { args: { _request: {} } },
     });
     if (!response.ok) {
-      await response.body?.cancel().catch(() => {});
+      discardBody(response);
       throw new Error(`Harness session/list answered HTTP ${response.status}`);
     }
     const session = itemsOf(await response.text()).find(

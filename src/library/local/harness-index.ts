@@ -1,3 +1,4 @@
+import { discardBody } from '../../common/discard-body.ts';
 import { parseJsonObject } from '../../common/records.ts';
 import { createHarnessApi, type HarnessAccess } from '../../harness/index.ts';
 import { isNormalizedPath } from './paths.ts';
@@ -23,7 +24,7 @@ export function createHarnessLibraryIndex(
     if (requested.size === 0) return requested;
     const response = await post(route, { paths: [...requested] });
     if (!response.ok) {
-      await response.body?.cancel().catch(() => {});
+      discardBody(response);
       throw new Error(`Harness ${route} answered HTTP ${response.status}`);
     }
     const listed = parseJsonObject(await response.text())?.paths;

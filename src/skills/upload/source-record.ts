@@ -1,3 +1,4 @@
+import { discardBody } from '../../common/discard-body.ts';
 import { describeError } from '../../common/errors.ts';
 import { isOneOf, isRecord, isText, nonEmptyText, parseEach } from '../../common/records.ts';
 import type { HarnessApi } from '../../harness/index.ts';
@@ -59,7 +60,7 @@ export function createHarnessRecordReader(ask: HarnessApi): HarnessRecordReader 
       return failed(`: ${describeError(error)}`);
     }
     if (!response.ok) {
-      await response.body?.cancel().catch(() => {});
+      discardBody(response);
       if (response.status === 404) return { kind: 'not-found' };
       return failed(` answered HTTP ${response.status}`);
     }
