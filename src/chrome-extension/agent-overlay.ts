@@ -23,7 +23,7 @@ export interface AgentOverlay {
   remove(): void;
 }
 
-/** A button ignores clicks for so long after it has appeared or moved: they were meant for what was there. */
+/** After a button appears or moves, it ignores clicks for this time: they were meant for what was there. */
 const SETTLE_MS = 400;
 const GAP = 12;
 /** The leaf of the app's icon. */

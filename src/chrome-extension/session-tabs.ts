@@ -23,8 +23,8 @@ export interface SessionTabs {
   list(session: SessionNamed): Promise<object>;
   create(session: SessionNamed & { readonly color: TabGroupColor }): Promise<object>;
   /**
-   * Brings the tab to the front. With `unlessInUse`, does nothing while somebody uses the computer,
-   * because they may be typing elsewhere.
+   * Brings the tab to the front. With `unlessInUse`, does nothing while the user is active,
+   * because they may be typing in another window.
    */
   focus(tab: TabNamed & { readonly unlessInUse?: boolean }): Promise<void>;
   /**

@@ -105,7 +105,7 @@ function endProcess(id: number, signal: 'SIGTERM' | 'SIGKILL'): void {
       process.kill(target, signal);
       return;
     } catch {
-      // It leads no group, or has just ended.
+      // The process leads no group, or has just ended.
     }
   }
 }
