@@ -15,7 +15,6 @@ import { createCloudSpaceRealtime } from '../src/cloud-space/live/realtime.ts';
 import { createCloudSpaceService } from '../src/cloud-space/service.ts';
 import { referencedPathCandidates } from '../src/cloud-space/session-files/reply-paths.ts';
 import { createNetworkFetch } from '../src/platform/desktop/network-fetch.ts';
-import { createNetworkRequest } from '../src/platform/desktop/network-request.ts';
 import { median, printMeasurement } from './measurements.ts';
 
 const MIB = 1024 * 1024;
@@ -110,13 +109,16 @@ async function measureNotices({ origin, cloudSpace }: AppServer): Promise<void> 
 }
 
 function accessTo(appOrigin: string) {
-  const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
+  const request = createNetworkFetch(async () => ({
+    http: undefined,
+    https: undefined,
+    direct: [],
+  }));
   const mei = findTestUser('mei');
   const token = mei ? issueAccessToken(mei, 3600) : null;
   return {
     appOrigin,
-    fetch,
-    request: createNetworkRequest(fetch),
+    request,
     session: {
       getState: () => ({
         status: 'signed-in' as const,

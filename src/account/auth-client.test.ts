@@ -49,10 +49,8 @@ async function outcome(
 ): Promise<unknown> {
   const client = createOrvaneAuthClient({
     auth: { authOrigin: 'https://auth.test', clientId: 'desktop' },
-    request: async () => ({
-      status,
-      text: async () => (typeof body === 'string' ? body : JSON.stringify(body)),
-    }),
+    request: async () =>
+      new Response(typeof body === 'string' ? body : JSON.stringify(body), { status }),
     log: () => undefined,
   });
   return operation(client).catch((error) => (isOrvaneAuthError(error) ? error.code : error));

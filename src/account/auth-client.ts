@@ -3,7 +3,7 @@ import type { Log } from '../common/log.ts';
 import { CODE_CHALLENGE_METHOD } from '../common/pkce.ts';
 import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../common/records.ts';
 import { redact } from '../common/redact.ts';
-import type { NetworkRequest } from '../platform/platform.ts';
+import type { NetworkFetch } from '../platform/platform.ts';
 import { OrvaneAuthError } from './auth-error.ts';
 import { type BoundedRequest, endpoint, sendBounded } from './server-requests.ts';
 
@@ -92,7 +92,7 @@ export interface AuthOrganization {
 
 export interface AuthClientOptions {
   readonly auth: Pick<Environment['auth'], 'authOrigin' | 'clientId'>;
-  readonly request: NetworkRequest;
+  readonly request: NetworkFetch;
   /** Gets a line for each request, except for successful polls. */
   readonly log: Log;
 }

@@ -19,7 +19,7 @@ export {
   type ServerAddressRequest,
   workspaceUrl,
 } from './server-requests.ts';
-export { type AppServerStreamAccess, openAppServerStream } from './server-stream.ts';
+export { openAppServerStream } from './server-stream.ts';
 export {
   type SessionManager,
   type SignedInState,

@@ -1,8 +1,9 @@
 import { withoutTrailingSlashes } from '../common/environment.ts';
 import { errorCode } from '../common/errors.ts';
+import { readText } from '../common/limit-body.ts';
 import { isAllowedServerAddress, isSecureAddress } from '../common/page-address.ts';
 import { isText, parseJsonObject } from '../common/records.ts';
-import type { NetworkRequest } from '../platform/platform.ts';
+import type { NetworkFetch } from '../platform/platform.ts';
 import { type SessionManager, signedInState } from './session.ts';
 
 export const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
@@ -11,7 +12,7 @@ export const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
 export interface AppServerAccess {
   readonly appOrigin: string;
   readonly session: Pick<SessionManager, 'getState' | 'getAccessToken' | 'refreshAccessToken'>;
-  readonly request: NetworkRequest;
+  readonly request: NetworkFetch;
 }
 
 export interface ApiPath {
@@ -169,7 +170,7 @@ export function workspaceUrl(
 }
 
 export interface BoundedRequest {
-  readonly request: NetworkRequest;
+  readonly request: NetworkFetch;
   readonly url: string;
   readonly method: string;
   readonly timeoutMs?: number | undefined;
@@ -236,7 +237,6 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
     const response = await request(url, {
       method,
       signal: controller.signal,
-      maxBytes,
       headers: {
         accept: 'application/json',
         ...(content && { 'content-type': content.type }),
@@ -244,7 +244,7 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
       },
       ...(content && { body: content.bytes }),
     });
-    const text = await response.text();
+    const text = await readText(response, maxBytes);
     return { kind: 'answered', status: response.status, body: text, durationMs: durationMs() };
   } catch (cause) {
     if (timedOut) return { kind: 'timeout', timeoutMs, cause, durationMs: durationMs() };

@@ -11,10 +11,6 @@ import {
 
 const MAX_REDIRECTS = 5;
 
-export interface AppServerStreamAccess extends Omit<AppServerAccess, 'request'> {
-  readonly fetch: NetworkFetch;
-}
-
 export interface AppServerStreamRequest extends ApiPath, ResponseConditions {
   readonly headers: Readonly<Record<string, string>>;
   /** Aborts the request, or the response while it is being read. */
@@ -43,7 +39,7 @@ export type AppServerStream =
  * response headers have arrived. Never rejects, and has no timeout of its own.
  */
 export async function openAppServerStream(
-  { appOrigin, session, fetch }: AppServerStreamAccess,
+  { appOrigin, session, request }: AppServerAccess,
   options: AppServerStreamRequest,
 ): Promise<AppServerStream> {
   const scope = authorizedScope(session, appOrigin, options);
@@ -54,7 +50,7 @@ export async function openAppServerStream(
     return { kind: 'answered', response: new Response(null, { status: 404 }), stillCurrent };
   }
   const { headers, signal, mayLeaveOrigin } = options;
-  const send = mayLeaveOrigin ? withRedirects(fetch) : fetch;
+  const send = mayLeaveOrigin ? withRedirects(request) : request;
   try {
     const result = await sendAuthorized<Response>({
       session,
@@ -73,12 +69,12 @@ export async function openAppServerStream(
 }
 
 /**
- * Returns a `fetch` that follows redirects to other origins. The first of them ends the use of the
+ * Returns a function that follows redirects to other origins. The first of them ends the use of the
  * access token, even if a later redirect leads back.
  */
-function withRedirects(fetch: NetworkFetch): NetworkFetch {
+function withRedirects(request: NetworkFetch): NetworkFetch {
   async function follow(address: string, options: FetchOptions, left: number): Promise<Response> {
-    const response = await fetch(address, { ...options, redirect: 'manual' });
+    const response = await request(address, { ...options, redirect: 'manual' });
     const location = response.headers.get('location');
     if (response.status < 300 || response.status > 399 || location === null) return response;
     discardBody(response);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { NetworkRequest } from '../platform/platform.ts';
+import type { NetworkFetch } from '../platform/platform.ts';
 import type { NextSessionState } from './session-state.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 import { checkWorkspace, fetchWorkspace } from './workspace-check.ts';
@@ -24,9 +24,9 @@ const RESPONSES: readonly (readonly [status: number, body: unknown, expected: st
 test('tells a refused account from a response that says nothing about it', async () => {
   for (const [status, body, expected] of RESPONSES) {
     const sent: string[] = [];
-    const request: NetworkRequest = async (url, { method, headers }) => {
-      sent.push(`${method} ${url} ${headers.authorization}`);
-      return { status, text: async () => (typeof body === 'string' ? body : JSON.stringify(body)) };
+    const request: NetworkFetch = async (url, { method, headers } = {}) => {
+      sent.push(`${method} ${url} ${headers?.authorization}`);
+      return new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
     };
     const check = await checkWorkspace({
       appOrigin: 'https://app.example/',
@@ -52,7 +52,7 @@ test('does not treat an unreachable or slow server as a refusal', async () => {
   const late = await checkWorkspace({
     ...common,
     timeoutMs: 1,
-    request: (_url, { signal }) =>
+    request: (_url, { signal } = {}) =>
       new Promise((_resolve, reject) => {
         signal?.addEventListener('abort', () => reject(signal.reason));
       }),
@@ -74,9 +74,9 @@ test('saves a workspace only if the same user is still signed in', async () => {
   ];
   for (const [before, after, slug] of cases) {
     const { session, change } = createScriptedSession(before);
-    const request: NetworkRequest = async () => {
+    const request: NetworkFetch = async () => {
       change(after);
-      return { status: 200, text: async () => '{"kind":"ok","slug":"acme"}' };
+      return new Response('{"kind":"ok","slug":"acme"}');
     };
     await fetchWorkspace({ appOrigin: 'https://app.example', session, request });
     const state = session.getState();

@@ -1,6 +1,6 @@
 import { nonEmptyText, parseJsonObject } from '../common/records.ts';
 import { redact } from '../common/redact.ts';
-import type { NetworkRequest } from '../platform/platform.ts';
+import type { NetworkFetch } from '../platform/platform.ts';
 import { endpoint, sendBounded } from './server-requests.ts';
 import type { SessionManager, SessionState } from './session.ts';
 
@@ -20,7 +20,7 @@ export type WorkspaceCheck =
 export async function checkWorkspace(options: {
   readonly appOrigin: string;
   readonly accessToken: string;
-  readonly request: NetworkRequest;
+  readonly request: NetworkFetch;
   readonly timeoutMs?: number;
 }): Promise<WorkspaceCheck> {
   const { appOrigin, accessToken, request, timeoutMs } = options;
@@ -40,7 +40,7 @@ export async function checkWorkspace(options: {
 export async function fetchWorkspace(options: {
   readonly appOrigin: string;
   readonly session: Pick<SessionManager, 'getState' | 'getAccessToken' | 'rememberWorkspace'>;
-  readonly request: NetworkRequest;
+  readonly request: NetworkFetch;
 }): Promise<string | null> {
   const { appOrigin, session, request } = options;
   const state = session.getState();

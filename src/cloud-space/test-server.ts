@@ -14,7 +14,7 @@ export function createScriptedServer(
   const access: AppServerAccess = {
     appOrigin: 'https://app.test/',
     session,
-    async request(url, { method, body, signal, maxBytes = 32 * 1024 * 1024 }) {
+    async request(url, { method, body, signal } = {}) {
       const path = url.replace('https://app.test', '').replace('/s/juniper/api', '');
       requests.push([method, path, body].filter(Boolean).join(' '));
       const result = await Promise.race([
@@ -25,9 +25,7 @@ export function createScriptedServer(
       ]);
       if (result === 'no connection') throw new Error(result);
       const [status, content] = result;
-      const text = JSON.stringify(content ?? {});
-      if (Buffer.byteLength(text) > maxBytes) throw new Error('The response is too long');
-      return { status, text: async () => text };
+      return new Response(JSON.stringify(content ?? {}), { status });
     },
   };
   return {

@@ -29,7 +29,7 @@ function setUp(t: TestContext) {
       path,
       session: user.session,
       appOrigin: 'https://app.test',
-      async request(url, { body, signal }) {
+      async request(url, { body, signal } = {}) {
         assert.equal(url, 'https://app.test/s/juniper/api/desk/im-audit');
         uploads.push(JSON.parse(String(body)).events.length);
         const response = responses.shift() ?? ACCEPTED;
@@ -37,7 +37,7 @@ function setUp(t: TestContext) {
           await new Promise((_, reject) => signal?.addEventListener('abort', reject));
         }
         const status = typeof response === 'number' ? response : 200;
-        return { status, text: async () => JSON.stringify(response) };
+        return new Response(JSON.stringify(response), { status });
       },
       clientVersion: '1.2.3',
       log: (line) => void lines.push(line.replace('[feishu-bot] ', '')),

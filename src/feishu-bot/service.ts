@@ -13,10 +13,7 @@ import { createSystemFeishuSocketFactory } from './network/socket.ts';
 import { createFeishuBotRpcServer, type FeishuBotRpcOptions } from './rpc/server.ts';
 
 export interface FeishuBotServiceOptions {
-  readonly platform: Pick<
-    Platform,
-    'application' | 'fetch' | 'openHiddenPage' | 'request' | 'secretStore'
-  >;
+  readonly platform: Pick<Platform, 'application' | 'fetch' | 'openHiddenPage' | 'secretStore'>;
   /** Folder with the app's data. */
   readonly userData: string;
   readonly session: SessionManager;
@@ -36,12 +33,12 @@ export interface FeishuBotService {
 
 export function createFeishuBotService(options: FeishuBotServiceOptions): FeishuBotService {
   const { platform, userData, session, appOrigin, locale, materials, log } = options;
-  const { application, fetch, openHiddenPage, request, secretStore } = platform;
+  const { application, fetch, openHiddenPage, secretStore } = platform;
   const audit = createFeishuAuditOutbox({
     path: join(userData, 'feishu-bot-audit-outbox.json'),
     session,
     appOrigin,
-    request,
+    request: fetch,
     clientVersion: application.version,
     log,
   });

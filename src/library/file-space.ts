@@ -4,7 +4,7 @@ import { errorClassOf } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { throttle } from '../common/throttle.ts';
-import type { NetworkFetch, PickFiles } from '../platform/index.ts';
+import type { PickFiles } from '../platform/index.ts';
 import type { FileSpaceChannels } from './channels.ts';
 import { createMyFilesCache } from './contents/cache.ts';
 import { createMyFilesFetch } from './contents/fetch.ts';
@@ -28,7 +28,6 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly push: SendPush;
   /** Uploads to the storage server. */
   readonly put: StoragePut;
-  readonly fetch: NetworkFetch;
   readonly pickFiles: PickFiles;
   /** Asks the user where to save a file with this name. Returns undefined if the user cancels. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
@@ -64,7 +63,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
   const store = createMyFilesOfflineStore({ directory, label: name, log });
   const cache = createMyFilesCache({
     client,
-    fetch: options.fetch,
+    fetch: options.request,
     appOrigin,
     directory: join(directory, 'cache'),
     space: name,

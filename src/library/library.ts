@@ -44,7 +44,7 @@ export interface Library {
 /** Registers the files of the agent, the user and the team workspace. */
 export function registerLibrary(options: LibraryOptions): Library {
   const { platform, harness, harnessHome, pickSavePath } = options;
-  const { request, fetch, realSystem, application } = platform;
+  const { fetch, realSystem, application } = platform;
   const indexedPaths = createHarnessLibraryIndex(harness);
   registerLibraryIpcHandlers({
     ...options,
@@ -56,8 +56,7 @@ export function registerLibrary(options: LibraryOptions): Library {
   let copies: MaterialCopies = { async revoke() {}, async refreshPersonal() {} };
   const spaceOptions: FileSpaceOptions = {
     ...options,
-    request,
-    fetch,
+    request: fetch,
     put: netStoragePut(fetch),
     pickSaveLocation(name) {
       // Members with another system may use characters that the save dialog of Windows refuses.

@@ -17,7 +17,6 @@ import {
 } from './desktop/key-stores.ts';
 import { desktopEntryOf, registerLinkScheme } from './desktop/link-scheme.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
-import { createNetworkRequest } from './desktop/network-request.ts';
 import { createNotifications } from './desktop/notifications.ts';
 import { isOnline } from './desktop/online.ts';
 import { getRunInfo } from './desktop/run-info.ts';
@@ -142,7 +141,6 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     },
     secretStore,
     notifications,
-    request: createNetworkRequest(fetch),
     fetch,
     updater: createUpdater({
       system: presentedSystem,

@@ -26,8 +26,6 @@ export interface Platform {
   readonly notifications: Notifications;
   readonly pageRequests: PageRequests;
   /** Sends a request through the system's proxy, without cookies and without a cache. */
-  readonly request: NetworkRequest;
-  /** Sends a request like `request`, but streams the bodies, so that they can have any size. */
   readonly fetch: NetworkFetch;
   readonly updater: Updater;
   /** Runs one of the system's own programs and returns its output. Rejects if the program fails. */
@@ -832,24 +830,6 @@ export interface SecretStore {
   encryptString(text: string): Uint8Array;
   /** Throws if the bytes were not encrypted by this user on this computer. */
   decryptString(bytes: Uint8Array): string;
-}
-
-export type NetworkRequest = (
-  url: string,
-  init: {
-    readonly method: string;
-    readonly headers: Readonly<Record<string, string>>;
-    readonly body?: string | Uint8Array;
-    readonly signal?: AbortSignal;
-    /** Maximum size of the response, by default 32 MiB. A longer response fails. */
-    readonly maxBytes?: number | undefined;
-  },
-) => Promise<NetworkResponse>;
-
-export interface NetworkResponse {
-  readonly status: number;
-  /** Returns the whole body. The request's signal also cancels this. */
-  text(): Promise<string>;
 }
 
 /**

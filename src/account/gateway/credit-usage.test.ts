@@ -54,24 +54,21 @@ test('shares a request between pages, and reports errors as a result', async () 
   const log: string[] = [];
   const { session, change } = createScriptedSession(SIGNED_IN);
   let requests = 0;
-  let respond: () => Promise<{ status: number; text: () => Promise<string> }>;
+  let respond: () => Promise<Response>;
   const reader = createCreditUsageReader({
     session,
     gatewayBaseUrl: () => 'https://gateway.test',
-    request(url, { headers }) {
+    request(url, { headers } = {}) {
       requests += 1;
       assert.deepEqual(
-        [url, headers.authorization],
+        [url, headers?.authorization],
         ['https://gateway.test/v1/me/usage', 'Bearer token'],
       );
       return respond();
     },
     log: (line) => log.push(line),
   });
-  const respondWith = (status: number, body: string) => async () => ({
-    status,
-    text: async () => body,
-  });
+  const respondWith = (status: number, body: string) => async () => new Response(body, { status });
 
   respond = respondWith(200, JSON.stringify(USAGE));
   const both = await Promise.all([reader.read(), reader.read()]);

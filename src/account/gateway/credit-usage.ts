@@ -1,7 +1,7 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isCount, isRecord, parseJson } from '../../common/records.ts';
-import type { NetworkRequest } from '../../platform/platform.ts';
+import type { NetworkFetch } from '../../platform/platform.ts';
 import type { CreditUsage } from '../channels.ts';
 import { sendBounded } from '../server-requests.ts';
 import type { SessionManager } from '../session.ts';
@@ -16,7 +16,7 @@ export interface CreditUsageOptions {
   readonly session: Pick<SessionManager, 'getAccessToken' | 'subscribe'>;
   /** Throws if the address that was configured for this run is invalid. */
   readonly gatewayBaseUrl: () => string;
-  readonly request: NetworkRequest;
+  readonly request: NetworkFetch;
   readonly log: Log;
 }
 

@@ -35,7 +35,9 @@ function setUp(
   const attachments = createCloudSpaceAttachments({
     access: {
       ...server.access,
-      async fetch(url, { signal } = {}) {
+      async request(url, options = {}) {
+        if (options.method === 'POST') return server.access.request(url, options);
+        const { signal } = options;
         requests.push(url.replace(/.*\/api/, ''));
         return new Response(await content(signal), { headers });
       },
@@ -75,7 +77,7 @@ test('follows redirects to another server without the access token', async (t) =
   const attachments = createCloudSpaceAttachments({
     access: {
       ...server.access,
-      async fetch(url, { headers, redirect } = {}) {
+      async request(url, { headers, redirect } = {}) {
         assert.equal(redirect, 'manual');
         requests.push([url, headers?.authorization]);
         const target = redirects.get(url);

@@ -46,7 +46,7 @@ export interface LocalAttachmentFile {
 }
 
 export interface AttachmentsOptions extends AttachmentStoreOptions {
-  readonly access: AppServerAccess & AttachmentRequest['access'];
+  readonly access: AppServerAccess;
   readonly tempFolder: TempFolder;
 }
 

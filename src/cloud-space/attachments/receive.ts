@@ -1,4 +1,4 @@
-import { type AppServerStreamAccess, openAppServerStream } from '../../account/index.ts';
+import { type AppServerAccess, openAppServerStream } from '../../account/index.ts';
 import { discardBody } from '../../common/discard-body.ts';
 import { failureOfStatus } from '../parse-responses.ts';
 import type { CloudSpaceResult } from '../records.ts';
@@ -8,7 +8,7 @@ export const DEFAULT_TRANSFER_TIMEOUT_MS = 10 * 60_000;
 const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
 
 export interface AttachmentRequest {
-  readonly access: AppServerStreamAccess;
+  readonly access: AppServerAccess;
   readonly id: string;
   /** True to save the file, false to show a preview. */
   readonly download: boolean;

@@ -1,5 +1,5 @@
 import { createParser } from 'eventsource-parser';
-import { type AppServerStreamAccess, openAppServerStream } from '../../account/index.ts';
+import { type AppServerAccess, openAppServerStream } from '../../account/index.ts';
 import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
@@ -16,7 +16,7 @@ export type StreamEnd =
   | 'ended';
 
 export interface EventStreamOptions {
-  readonly access: AppServerStreamAccess;
+  readonly access: AppServerAccess;
   /** The workspace's name in URLs. */
   readonly slug: string;
   /** Aborted when the stream is no longer needed. */

@@ -22,7 +22,7 @@ function setUp(t: TestContext) {
   const realtime = createCloudSpaceRealtime({
     access: {
       ...server.access,
-      async fetch(_, { signal } = {}) {
+      async request(_, { signal } = {}) {
         if (!reachable) throw new Error('No connection');
         const body = new ReadableStream<Uint8Array>({
           start(stream) {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createScriptedSession, SIGNED_IN } from '../../account/test-session.ts';
+import type { FetchOptions } from '../../platform/platform.ts';
 import { createMyFilesClient, createTeamSpaceClient } from './client.ts';
 
 const TIMES = { createdAt: '2026-01-01T00:00:00Z' };
@@ -17,17 +18,14 @@ function server(...responses: readonly (readonly [status: number, body?: unknown
   const access = {
     appOrigin: 'https://app.test/',
     session: { ...session, refreshAccessToken: async () => 'renewed' },
-    async request(
-      url: string,
-      { method, body = '' }: { method: string; body?: string | Uint8Array },
-    ) {
+    async request(url: string, { method, body = '' }: FetchOptions = {}) {
       requests.push(
         `${method} ${url.replace('https://app.test/s/juniper/api', '')} ${body}`.trim(),
       );
       const response = left.shift();
       if (!response) throw new Error('No connection');
       const [status, content] = response;
-      return { status, text: async () => (content === undefined ? '' : JSON.stringify(content)) };
+      return new Response(content === undefined ? null : JSON.stringify(content), { status });
     },
   };
   return {

@@ -6,6 +6,7 @@ import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { serveForTest } from '../../../peers/common/listen.ts';
 import { until } from '../../../tests/support/until.ts';
+import { readText } from '../../common/limit-body.ts';
 import { createNetworkFetch } from './network-fetch.ts';
 
 const fetch = createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] }));
@@ -153,4 +154,71 @@ test('decompresses responses, and accepts one without a body', async (t) => {
   assert.equal(packed.headers.get('content-encoding'), null);
   assert.equal(await packed.text(), 'plain');
   assert.equal((await fetch(`${origin}/none`)).body, null);
+});
+
+test('never sends a token to another origin after a redirect', async (t) => {
+  const received: string[] = [];
+  const { origin: stranger } = await serveForTest(t, (message, response) => {
+    received.push(message.headers.authorization ?? 'nothing');
+    response.end('stranger');
+  });
+  const { origin: server } = await serveForTest(t, (message, response) => {
+    const location = message.url === '/out' ? `${stranger}/` : '/end';
+    if (message.url === '/end') response.end(`${message.method} ${message.headers.authorization}`);
+    else response.writeHead(307, { location }).end();
+  });
+  const headers = { Authorization: 'Bearer secret' };
+
+  await assert.rejects(fetch(`${server}/out`, { headers }), /redirects/);
+  await assert.rejects(fetch(`${server}/out`, { method: 'POST', body: 'refresh' }), /redirects/);
+  assert.deepEqual(received, []);
+
+  const same = await fetch(`${server}/here`, { method: 'POST', headers, body: 'x' });
+  assert.equal(await same.text(), 'POST Bearer secret');
+  const open = await fetch(`${server}/out`);
+  assert.equal(await open.text(), 'stranger');
+});
+
+test('rejects an aborted, a truncated and an endless response', async (t) => {
+  const { origin: server } = await serveForTest(t, (message, response) => {
+    if (message.url === '/endless') {
+      response.on('drain', () => response.write(Buffer.alloc(1_000_000)));
+      response.write(Buffer.alloc(1_000_000));
+      return;
+    }
+    response.writeHead(200, { 'content-length': 100 }).write('half');
+    if (message.url === '/broken') setImmediate(() => response.destroy());
+  });
+  const stop = new AbortController();
+  const silent = await fetch(server, { signal: stop.signal });
+  stop.abort();
+  await assert.rejects(silent.text());
+
+  const broken = await fetch(`${server}/broken`);
+  await assert.rejects(broken.text());
+  const endless = await fetch(`${server}/endless`);
+  await assert.rejects(readText(endless), /too long/);
+  const small = await fetch(`${server}/half`);
+  await assert.rejects(readText(small, 3), /too long/);
+});
+
+test('uses the proxy for HTTP and HTTPS', async (t) => {
+  const tunnels: (string | undefined)[] = [];
+  const proxy = await serveForTest(
+    t,
+    (message, response) => void response.end(`for ${message.url}`),
+  );
+  proxy.server.on('connect', (message, socket) => {
+    tunnels.push(message.url);
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  const send = createNetworkFetch(async () => ({
+    http: proxy.origin,
+    https: proxy.origin,
+    direct: [],
+  }));
+  const plain = await send('http://far.test/path?x=1');
+  assert.equal(await plain.text(), 'for http://far.test/path?x=1');
+  await assert.rejects(send('https://far.test/'));
+  assert.deepEqual(tunnels, ['far.test:443']);
 });

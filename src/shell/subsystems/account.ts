@@ -84,7 +84,7 @@ export function createAccount(
   const session = createSessionManager({
     client: createOrvaneAuthClient({
       auth: environment.auth,
-      request: platform.request,
+      request: platform.fetch,
       log: accountLog,
     }),
     store,
@@ -142,7 +142,7 @@ export function createAccount(
       checkWorkspace({
         appOrigin: environment.auth.appOrigin,
         accessToken,
-        request: platform.request,
+        request: platform.fetch,
       }),
     gateway,
     locale,
@@ -194,7 +194,7 @@ export function createAccount(
     creditUsage: createCreditUsageReader({
       session,
       gatewayBaseUrl: () => gatewayBaseUrl(process.env.ZAVRO_GATEWAY_URL, environment.gatewayUrl),
-      request: platform.request,
+      request: platform.fetch,
       log,
     }),
     clipboard: platform.clipboard,

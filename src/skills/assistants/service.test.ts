@@ -37,7 +37,7 @@ function start(t: TestContext) {
     getSignedInUserId: () => state.userId,
     getOrganizationId: () => state.organizationId,
     getWorkspaceSlug: async () => state.slug,
-    async request(url, { signal }) {
+    async request(url, { signal } = {}) {
       assert.equal(url, `https://app.test/s/${state.slug}/api/desk/assistants`);
       state.requests += 1;
       const given = state.response;
@@ -47,8 +47,8 @@ function start(t: TestContext) {
         });
       }
       return typeof given === 'number'
-        ? { status: given, text: async () => '' }
-        : { status: 200, text: async () => JSON.stringify(given) };
+        ? new Response('', { status: given })
+        : new Response(JSON.stringify(given));
     },
     pollIntervalMs: 1000,
     logger: (line) => log.push(line.replace('workspace assistants: ', '')),

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { SIGNED_IN } from '../../account/test-session.ts';
+import type { FetchOptions } from '../../platform/platform.ts';
 import { createSkillPublishClient } from './publish.ts';
 import {
   type AssistantDetail,
@@ -27,13 +28,10 @@ function server(status: number, body?: object) {
       getAccessToken: async () => 'token',
       refreshAccessToken: async () => 'renewed',
     },
-    async request(
-      url: string,
-      { method, body: sent }: { method: string; body?: string | Uint8Array },
-    ) {
+    async request(url: string, { method, body: sent }: FetchOptions = {}) {
       requests.push([method, url.replace('https://app.test/s/juniper/api', ''), sent]);
       if (status === 0) throw new Error('No connection');
-      return { status, text: async () => JSON.stringify(body) ?? '' };
+      return new Response(JSON.stringify(body) ?? '', { status });
     },
   };
   return {
