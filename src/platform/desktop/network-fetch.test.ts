@@ -29,14 +29,15 @@ test('sends a body from memory or a stream completely, and reports the progress'
     yield bytes.subarray(10);
   }
   const headers = { 'Content-Type': 'image/png' };
-  for (const [body, declared] of [
-    [bytes, '3000000'],
-    [pieces(), 'none'],
+  for (const [method, body, declared] of [
+    ['PUT', bytes, '3000000'],
+    ['PUT', pieces(), 'none'],
+    ['DELETE', pieces(), 'none'],
   ] as const) {
     const sent: number[] = [];
     const onSent = (count: number) => void sent.push(count);
-    const response = await fetch(origin, { method: 'PUT', headers, body, onSent });
-    assert.equal(await response.text(), `PUT,${declared},image/png,3000000,${digest}`);
+    const response = await fetch(origin, { method, headers, body, onSent });
+    assert.equal(await response.text(), `${method},${declared},image/png,3000000,${digest}`);
     assert.deepEqual(
       sent,
       sent.toSorted((a, b) => a - b),

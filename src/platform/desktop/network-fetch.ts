@@ -31,7 +31,11 @@ export function createNetworkFetch(
     const agent = new Agent({ proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } });
     const { method = 'GET', headers, signal, onSent } = options;
     const body = typeof options.body === 'string' ? Buffer.from(options.body) : options.body;
-    const length = body instanceof Uint8Array && { 'content-length': body.length };
+    // Node.js frames the body of a DELETE only if a header says how.
+    const length =
+      body instanceof Uint8Array
+        ? { 'content-length': body.length }
+        : body && { 'transfer-encoding': 'chunked' };
     signal?.throwIfAborted();
 
     return new Promise((resolve, reject) => {
