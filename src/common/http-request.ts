@@ -36,6 +36,13 @@ export type SendHttpRequest = (url: string, request: HttpRequest) => Promise<Inc
  */
 const KEEP_ALIVE_PROBE_DELAY_MS = 60_000;
 
+const unsentRequests = new WeakSet<object>();
+
+/** Returns true for an error that ended a request before there was a connection to the server. */
+export function wasNeverSent(error: unknown): boolean {
+  return typeof error === 'object' && error !== null && unsentRequests.has(error);
+}
+
 /** Sends a request without a proxy, and does not follow redirects. */
 export const sendHttpRequest: SendHttpRequest = (url, request) => {
   const { method, headers, body = [], signal, connections = DEFAULT_CONNECTIONS } = request;
@@ -45,10 +52,23 @@ export const sendHttpRequest: SendHttpRequest = (url, request) => {
     const client = protocol === 'https:' ? https : http;
     const agent = connections[protocol];
     const outgoing = client.request(address, { method, headers, signal, agent });
-    outgoing.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_PROBE_DELAY_MS));
+    let isConnected = false;
+    outgoing.on('socket', (socket) => {
+      socket.setKeepAlive(true, KEEP_ALIVE_PROBE_DELAY_MS);
+      if (outgoing.reusedSocket) isConnected = true;
+      else {
+        // "secureConnect" is emitted only after the server's certificate was accepted.
+        socket.once(protocol === 'https:' ? 'secureConnect' : 'connect', () => {
+          isConnected = true;
+        });
+      }
+    });
     outgoing.on('response', (response) => resolve(addAbortSignal(signal, response)));
     // A later connection error arrives here too, but then the response itself reports it.
-    outgoing.on('error', reject);
+    outgoing.on('error', (error) => {
+      if (!isConnected) unsentRequests.add(error);
+      reject(error);
+    });
     // If the server switches protocols, there is neither a response nor an error.
     outgoing.on('close', () => reject(new Error('closed without an answer')));
     for (const chunk of body) outgoing.write(chunk);

@@ -13,7 +13,7 @@ const NOTIFICATION = '{"jsonrpc":"2.0","method":"notifications/message"}';
 
 /** Starts a server. `send` sends it a request with the id 7, which is traced in `log`. */
 async function start(t: TestContext, listener: RequestListener) {
-  const { origin } = await serveForTest(t, listener);
+  const { origin, server } = await serveForTest(t, listener);
   const log: Readonly<Record<string, unknown>>[] = [];
   const send = (changes: Partial<McpExchange> = {}) =>
     boundedMcpFetch({
@@ -27,7 +27,7 @@ async function start(t: TestContext, listener: RequestListener) {
       diagnostics: { log: (line) => log.push(JSON.parse(line)), operation: 'tools/list' },
       ...changes,
     });
-  return { origin, log, send };
+  return { origin, server, log, send };
 }
 
 test('returns the whole response with any status, and logs no secret', async (t) => {
@@ -118,6 +118,17 @@ test('resumes an event stream that ended before the result', async (t) => {
       ['GET', '2'],
     ]);
   }
+});
+
+test('never says that a call was not sent if only its stream cannot be resumed', async (t) => {
+  const { server, send } = await start(t, (_, response) => {
+    response.write('id: 1\ndata: \n\n');
+    server.close();
+    setImmediate(() => response.destroy());
+  });
+  const outcome = await send();
+  assert.ok(outcome.kind === 'network-error' && !outcome.notConnected);
+  assert.match(outcome.message, /\[ECONNREFUSED\]$/);
 });
 
 const TOO_LONG = {

@@ -7,6 +7,7 @@ import {
   createConnectionPools,
   type SendHttpRequest,
   sendHttpRequest,
+  wasNeverSent,
 } from '../../common/http-request.ts';
 import { limitBody } from '../../common/limit-body.ts';
 import {
@@ -78,13 +79,6 @@ const BODY_END_TIMEOUT_MS = 250;
 
 const MAX_REDIRECTS = 5;
 const REDIRECT_STATUSES = [301, 302, 307, 308];
-const NOT_CONNECTED_CODES = [
-  'EAI_AGAIN',
-  'ECONNREFUSED',
-  'EHOSTUNREACH',
-  'ENETUNREACH',
-  'ENOTFOUND',
-];
 
 /** Sends a request of a connector, and reads the whole response. Never rejects. */
 export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOutcome> {
@@ -96,8 +90,10 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
   const reader = rpcId === undefined ? undefined : createResponseReader(rpcId);
   const signal = AbortSignal.any([timeout.signal, ...(exchange.signal ? [exchange.signal] : [])]);
   let hasResult = false;
+  let isReceived = false;
   try {
     const response = await sendExchange(exchange, signal);
+    isReceived = true;
     const { statusCode: status = 0, headers } = response;
     trace.headers(status, headers);
     // A character may be split between two chunks.
@@ -143,7 +139,7 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
       kind: 'network-error',
       message:
         codes.length > 0 ? `${describeError(error)} [${codes.join()}]` : describeError(error),
-      notConnected: codes.some((code) => NOT_CONNECTED_CODES.includes(code)),
+      notConnected: !isReceived && wasNeverSent(error),
     };
   } finally {
     clearTimeout(timer);
