@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict';
-import http, { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import http from 'node:http';
+import { syncBuiltinESMExports } from 'node:module';
+import os from 'node:os';
 import { test } from 'node:test';
+import { serveForTest } from '../../peers/common/listen.ts';
 import { sendHttpRequest } from './http-request.ts';
 
+const { signal } = new AbortController();
+const GET = { method: 'GET', headers: {}, signal };
+
 test('sends requests directly although the environment names a proxy', async (t) => {
-  const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1');
-  t.after(() => server.close());
-  await new Promise((resolve) => server.once('listening', resolve));
+  const { origin } = await serveForTest(t, (_request, response) => void response.end());
   // Node does this when the variable NODE_USE_ENV_PROXY is set.
   const { globalAgent } = http;
   http.globalAgent = new http.Agent({ proxyEnv: { HTTP_PROXY: 'http://127.0.0.1:1' } });
@@ -15,9 +18,42 @@ test('sends requests directly although the environment names a proxy', async (t)
     http.globalAgent = globalAgent;
   });
 
-  const { port } = server.address() as AddressInfo;
-  const { signal } = new AbortController();
-  const request = { method: 'GET', headers: {}, signal };
-  const response = await sendHttpRequest(`http://127.0.0.1:${port}/`, request);
+  const response = await sendHttpRequest(origin, GET);
   assert.equal(response.resume().statusCode, 200);
+});
+
+test('repeats a request on a new connection only if the caller allows it', async (t) => {
+  const { origin } = await serveForTest(t, ({ socket }, response) => {
+    // The server answers one request on each connection, and closes it at the next one.
+    if (socket.bytesWritten > 0) socket.destroy();
+    else response.end();
+  });
+  const send = async (mayRepeat: boolean) => {
+    const response = await sendHttpRequest(origin, { ...GET, mayRepeat });
+    for await (const _ of response);
+    return response.statusCode;
+  };
+  assert.equal(await send(false), 200);
+  await assert.rejects(send(false), { code: 'ECONNRESET' });
+  assert.equal(await send(true), 200);
+  assert.equal(await send(true), 200);
+});
+
+test('does not reuse a connection after a change of network', async (t) => {
+  const { origin, server } = await serveForTest(t, (_request, response) => void response.end());
+  let connections = 0;
+  server.on('connection', () => {
+    connections += 1;
+  });
+  const send = async () => {
+    for await (const _ of await sendHttpRequest(origin, GET));
+  };
+  await send();
+  await send();
+  assert.equal(connections, 1);
+  t.after(syncBuiltinESMExports);
+  t.mock.method(os, 'networkInterfaces', () => ({}));
+  syncBuiltinESMExports();
+  await send();
+  assert.equal(connections, 2);
 });
