@@ -249,6 +249,8 @@ export function sendResponse(
   headers: OutgoingHttpHeaders,
   body = '',
 ): void {
+  // Its status was sent with the first blank. Only the body can still report a failure.
+  if (keptAlive.has(response) && !response.writableEnded) return void response.end(body);
   if (response.headersSent || response.destroyed) return;
   const { req: request } = response;
   const all = { ...headers, 'content-length': Buffer.byteLength(body) };
@@ -263,6 +265,29 @@ export function sendResponse(
   };
   const timer = setTimeout(end, LINGER_MS);
   request.once('close', end).resume();
+}
+
+const KEEP_ALIVE_INTERVAL_MS = 30_000;
+/** Responses whose headers were sent together with a blank. */
+const keptAlive = new WeakSet<ServerResponse>();
+
+/**
+ * Sends a blank, which is allowed before JSON, every 30 seconds until `sendResponse` completes the
+ * response. The agent may wait an hour for the user, but many clients, such as Node's `fetch`, drop a
+ * response after five minutes without data. From the first blank on, the status is 200, so the body
+ * must tell a failure from a success.
+ */
+export function keepResponseAlive(response: ServerResponse): void {
+  const timer = setInterval(() => {
+    if (response.destroyed || response.writableEnded) return clearInterval(timer);
+    if (!response.headersSent) {
+      const type = 'application/json; charset=utf-8';
+      response.writeHead(200, { 'content-type': type, 'cache-control': 'no-store' });
+      keptAlive.add(response);
+    }
+    if (keptAlive.has(response)) response.write(' ');
+  }, KEEP_ALIVE_INTERVAL_MS);
+  response.once('close', () => clearInterval(timer));
 }
 
 export function sendJson(

@@ -99,3 +99,25 @@ test('responds with the result or error of an action, and cancels it when the cl
   await assert.rejects(send('', ACTION, { signal: AbortSignal.timeout(30) }));
   assert.match(String(await cancelled.promise), /the browser request was cancelled/);
 });
+
+test('sends data while the agent waits for the user, and reports a failure after that', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const begun = Promise.withResolvers<void>();
+  const end = Promise.withResolvers<never>();
+  const { port, token } = await start(t, {
+    handle() {
+      begun.resolve();
+      return end.promise;
+    },
+  });
+  const waiting = fetch(`http://127.0.0.1:${port}/v1/agent-browser`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+    body: JSON.stringify(ACTION),
+  });
+  await begun.promise;
+  t.mock.timers.tick(30_000);
+  const response = await waiting;
+  end.reject(new AgentBrowserError('timeout', 'Too late'));
+  assert.match(await response.text(), /^ \{"ok":false,"error":\{"code":"timeout"/);
+});

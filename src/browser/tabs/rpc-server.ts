@@ -7,6 +7,7 @@ import {
   type CallerRefusal,
   clientDisconnectSignal,
   createLoopbackServer,
+  keepResponseAlive,
   type LoopbackServer,
   type RequestRefusal,
   readJsonRequest,
@@ -152,6 +153,7 @@ export function createAgentBrowserRpcServer(
       const headers = call === 'not-post' ? { allow: 'POST' } : {};
       return send(response, status, errorBody(code, message), headers);
     }
+    keepResponseAlive(response);
     try {
       send(response, 200, await call.route(call.body, response));
     } catch (error) {

@@ -9,6 +9,7 @@ import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
   type CallerRefusal,
   createLoopbackServer,
+  keepResponseAlive,
   type LoopbackServer,
   type RequestRefusal,
   readJsonRequest,
@@ -98,6 +99,7 @@ export function createFeishuBotRpcServer(
         if (accepted === 'not-post') response.setHeader('allow', 'POST');
         return refuse(response, ...REFUSALS[accepted]);
       }
+      keepResponseAlive(response);
       const result = await accepted.route.handle(accepted.body, response);
       send(response, 200, { ok: true, result });
     },

@@ -5,6 +5,7 @@ import type { Log } from '../../common/log.ts';
 import {
   clientDisconnectSignal,
   createLoopbackServer,
+  keepResponseAlive,
   readBody,
   refusalOfCaller,
   sendJson,
@@ -80,7 +81,6 @@ const MAX_BODY_BYTES = 5 * 1024 * 1024;
 const DEFAULT_STALE_STREAM_THRESHOLD_MS = 30_000;
 const DEFAULT_HEALTH_POLL_INTERVAL_MS = 5000;
 const DEFAULT_HEARTBEAT_INTERVAL_MS = 15_000;
-const KEEP_ALIVE_INTERVAL_MS = 30_000;
 
 const METHOD_NOT_FOUND = -32601;
 const INVALID_PARAMS = -32602;
@@ -163,12 +163,8 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
       if (method === 'notifications/cancelled') cancelCall(params.requestId);
       return sendResponse(response, 202, {});
     }
-    const keepAlive = setInterval(() => sendKeepAlive(response), KEEP_ALIVE_INTERVAL_MS);
-    try {
-      sendMessage(response, 200, { id, ...(await handleMethod(id, method, params, response)) });
-    } finally {
-      clearInterval(keepAlive);
-    }
+    keepResponseAlive(response);
+    sendMessage(response, 200, { id, ...(await handleMethod(id, method, params, response)) });
   }
 
   async function handleMethod(
@@ -248,23 +244,8 @@ export function createConnectorsBridge(options: ConnectorsBridgeOptions): Connec
   });
 }
 
-const JSON_TYPE = 'application/json; charset=utf-8';
-
 function sendMessage(response: ServerResponse, status: number, message: object): void {
-  const value = { jsonrpc: '2.0', ...message };
-  if (!response.headersSent) sendJson(response, status, value, JSON_TYPE);
-  else if (!response.writableEnded) response.end(JSON.stringify(value));
-}
-
-/**
- * Sends a blank, which is allowed before JSON. A tool may wait an hour for the user, but many
- * clients drop a response after five minutes without data.
- */
-function sendKeepAlive(response: ServerResponse): void {
-  if (response.destroyed) return;
-  const headers = { 'content-type': JSON_TYPE, 'cache-control': 'no-store' };
-  if (!response.headersSent) response.writeHead(200, headers);
-  response.write(' ');
+  sendJson(response, status, { jsonrpc: '2.0', ...message }, 'application/json; charset=utf-8');
 }
 
 function sendText(

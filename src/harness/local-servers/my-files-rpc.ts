@@ -5,6 +5,7 @@ import type { LoopbackConnection } from '../../common/loopback.ts';
 import {
   clientDisconnectSignal,
   createLoopbackServer,
+  keepResponseAlive,
   type LoopbackServer,
   readBody,
   refusalOfCaller,
@@ -53,6 +54,7 @@ export function createMyFilesRpcServer(
       if (body === 'broken') return sendJson(response, 500, { kind: 'failed' });
       const parsed = parseJson(String(Buffer.concat(body)));
       if (!parsed) return sendJson(response, 400, { kind: 'bad-request' });
+      keepResponseAlive(response);
       sendJson(
         response,
         200,
