@@ -313,6 +313,19 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     assert.equal((await run(lost)).kind, 'ok');
   });
 
+  await t.test('keeps a colleague’s corrections after a lost response', async () => {
+    const lost = await save({ name: 'Corrected' });
+    appServer.play('assistant-write-lost', 1);
+    assert.equal((await run(lost)).reason, 'offline');
+    const created = [...juniper.records.values()].find(({ name }) => name === 'Corrected');
+    juniper.save(created?.id ?? '', { instructions: 'Ask Jonas first.' });
+    const refused = await run(lost);
+    assert.equal(refused.reason, 'assistant-changed');
+    assert.deepEqual(refused.conflict.changedFields, ['instructions']);
+    assert.equal((await run(lost, { force: true })).kind, 'ok');
+    assert.equal(juniper.records.get(created?.id ?? '')?.instructions, '');
+  });
+
   await t.test('rejects an upload without a request', async () => {
     const message = await user.evaluate(
       'ravkAssistantUpload.run().catch(({ message }) => message)',

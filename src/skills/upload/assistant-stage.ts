@@ -8,6 +8,7 @@ import {
   type AssistantWriteResult,
   type AssistantWriteTarget,
   changedFieldsOf,
+  hashOfFields,
 } from './write-client.ts';
 
 /** Creates or updates the assistant in the workspace. */
@@ -33,8 +34,14 @@ export async function writeAssistant(
   } else {
     const found = await lostCreate(options, run);
     if (found.kind === 'failed') return { reason: found.reason };
-    if (found.kind === 'found') target = found.target;
-    if (!target) await links.setPendingCreate(slug, assistantId, { name, at: Date.now() });
+    if (found.kind === 'found') {
+      const { id, contentUpdatedAt: expectedUpdatedAt } = found.assistant;
+      if (found.isChanged && !request.force) return inferConflict(client, id, fields);
+      target = { id, expectedUpdatedAt };
+    } else {
+      const pending = { name, at: Date.now(), sent: hashOfFields(fields) };
+      await links.setPendingCreate(slug, assistantId, pending);
+    }
   }
 
   if (!run.isStillSignedIn()) return { reason: 'signed-out' };

@@ -31,6 +31,8 @@ export interface PublishedSkill {
 export interface PendingCreate {
   readonly name: string;
   readonly at: number;
+  /** Hash of the fields that were sent. Earlier versions of the app did not store it. */
+  readonly sent?: string;
 }
 
 /** Hashes of the files that this computer has uploaded to Team Space, by their ids there. */
@@ -270,7 +272,8 @@ function parsePublished(value: Readonly<Record<string, unknown>>): PublishedSkil
 function parsePending(value: Readonly<Record<string, unknown>>): PendingCreate | undefined {
   const name = nonEmptyText(value.name);
   const at = timeOf(value.at);
-  return name && at !== undefined ? { name, at } : undefined;
+  const sent = nonEmptyText(value.sent);
+  return name && at !== undefined ? { name, at, ...(sent && { sent }) } : undefined;
 }
 
 function timeOf(value: unknown): number | undefined {

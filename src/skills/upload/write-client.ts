@@ -1,5 +1,6 @@
 import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
+import { sha256Of } from '../../common/sha256.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
 import type { AssistantConflict, FaultyReference, NamedRecord } from './records.ts';
 
@@ -217,12 +218,20 @@ export function changedFieldsOf(
   assistant: AssistantDetail,
   fields: AssistantFields,
 ): readonly string[] {
-  const names = ['name', 'description', 'instructions', 'connectorIds', 'skills'] as const;
-  const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
-  const materialsOf = ({ materials }: AssistantFields) =>
-    materials.map(({ kind, nodeId, purpose }) => [kind, nodeId, purpose]);
-  return [
-    ...names.filter((name) => !isSame(assistant[name], fields[name])),
-    ...(isSame(materialsOf(assistant), materialsOf(fields)) ? [] : ['materials']),
-  ];
+  const current = comparableFields(assistant);
+  return Object.entries(comparableFields(fields)).flatMap(([name, value]) =>
+    JSON.stringify(value) === JSON.stringify(current[name]) ? [] : [name],
+  );
+}
+
+/** Returns a hash that is equal for two assistants if `changedFieldsOf` finds no difference. */
+export function hashOfFields(fields: AssistantFields): string {
+  return sha256Of(JSON.stringify(comparableFields(fields)));
+}
+
+/** Returns the fields that an upload writes, without what the server adds to them. */
+function comparableFields(fields: AssistantFields): Readonly<Record<string, unknown>> {
+  const { name, description, instructions, connectorIds, skills } = fields;
+  const materials = fields.materials.map(({ kind, nodeId, purpose }) => [kind, nodeId, purpose]);
+  return { name, description, instructions, connectorIds, skills, materials };
 }
