@@ -326,6 +326,33 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     assert.equal(juniper.records.get(created?.id ?? '')?.instructions, '');
   });
 
+  await t.test('keeps a colleague’s version of a file after a lost response', async () => {
+    const notes = join(home, 'lost notes');
+    writeFiles(notes, { 'a.txt': 'first' });
+    const assistant = await save({ name: 'With notes', materials: [await pick(notes)] });
+    assert.equal((await run(assistant)).kind, 'ok');
+    const uploaded = () => team.files().find(({ id }) => id === file?.id)?.byteSize;
+    const file = team.files().find(({ name, byteSize }) => name === 'a.txt' && byteSize === 5);
+
+    const losesResponse = async (content: string) => {
+      writeFiles(notes, { 'a.txt': content });
+      appServer.play('completion-lost', 1);
+      assert.equal((await run(assistant)).reason, 'offline');
+      assert.equal(uploaded(), content.length);
+    };
+
+    await losesResponse('second');
+    // As if the server had not received the request.
+    await team.save('a.txt', 'first', file?.parentId);
+    assert.equal((await run(assistant)).kind, 'ok');
+    assert.equal(uploaded(), 6);
+
+    await losesResponse('the third');
+    await team.save('a.txt', 'corrected by Jonas', file?.parentId);
+    assert.equal((await run(assistant)).kind, 'ok');
+    assert.equal(uploaded(), 18);
+  });
+
   await t.test('rejects an upload without a request', async () => {
     const message = await user.evaluate(
       'ravkAssistantUpload.run().catch(({ message }) => message)',

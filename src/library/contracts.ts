@@ -77,6 +77,11 @@ export interface DirectUploadOptions {
   readonly replace?: { readonly id: string; readonly sha256: string };
   /** False if the source must not be a link. Default: true. */
   readonly followLinks?: boolean;
+  /**
+   * Called with the file's id and hash before the server is asked to complete the upload. The
+   * response to that request may be lost.
+   */
+  readonly beforeCompletion?: (id: string, sha256: string) => Promise<void>;
 }
 
 /** Uploads that don't appear in the user's list of uploads. The caller waits for the result. */

@@ -31,6 +31,7 @@ export interface FileUpload {
     | undefined;
   /** Set after the user has made a choice about a file with this content. Other content is refused. */
   readonly confirmedSha256?: string | undefined;
+  readonly beforeCompletion?: ((id: string, sha256: string) => Promise<void>) | undefined;
 }
 
 export interface FileUploadServices {
@@ -181,6 +182,8 @@ export async function runFileUpload(
       throw failed(stored.kind);
     }
     show({ status: 'completing', sentBytes: bytes.length });
+    await upload.beforeCompletion?.(file.id, sha256);
+    checkWanted();
     pending.completionRequested = true;
     const response = await call('POST', ['uploads', file.id, 'complete']);
     if (response.kind === 'ok') {

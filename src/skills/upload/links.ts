@@ -35,8 +35,14 @@ export interface PendingCreate {
   readonly sent?: string;
 }
 
-/** Hashes of the files that this computer has uploaded to Team Space, by their ids there. */
+/**
+ * Hashes of the files that this computer has uploaded to Team Space, by their ids there. Until the
+ * upload of a new version is confirmed, the hash of the former one is stored, too, under
+ * `formerVersionOf(id)`.
+ */
 export type SentHashes = ReadonlyMap<string, string>;
+
+export const formerVersionOf = (nodeId: string) => `${nodeId}/before`;
 
 /** Remembers earlier uploads for each workspace, by its slug. Changes are made one at a time. */
 export interface UploadLinks {
@@ -48,7 +54,8 @@ export interface UploadLinks {
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
   sentHashes(slug: string): Promise<SentHashes>;
-  putSentHashes(slug: string, contents: SentHashes): Promise<void>;
+  /** Saves the hashes. An empty one deletes its entry. */
+  putSentHashes(slug: string, hashes: SentHashes): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
   /** Returns the published skills by their names. */
   publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;
@@ -146,8 +153,12 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
     putSentHashes: (slug, hashes) =>
       change(({ contents }) => {
         const known = entriesOf(contents, slug);
-        const changed = [...hashes].filter(([id, hash]) => known.get(id) !== hash);
-        return changed.map(([id, hash]) => known.set(id, hash)).length > 0;
+        const changed = [...hashes].filter(([id, hash]) => (known.get(id) ?? '') !== hash);
+        for (const [id, hash] of changed) {
+          if (hash) known.set(id, hash);
+          else known.delete(id);
+        }
+        return changed.length > 0;
       }),
     uploadedIds: (slug) =>
       query(({ links }) =>

@@ -1,4 +1,5 @@
 import { toWorkspaceAssistantId } from '../assistants/records.ts';
+import { formerVersionOf } from './links.ts';
 import type { StageFailure } from './records.ts';
 import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
@@ -43,8 +44,18 @@ export async function copyMaterials(
       sentHashes: await links.sentHashes(slug),
       teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),
       isStillSignedIn,
+      // Saved before the response, which may be lost. A colleague can then change the file before
+      // the next upload, which must not overwrite the change.
+      onSending: (nodeId, hash, formerHash = '') =>
+        links.putSentHashes(
+          slug,
+          new Map([
+            [nodeId, hash],
+            [formerVersionOf(nodeId), formerHash],
+          ]),
+        ),
       onFileSent(nodeId, hash) {
-        if (hash) contents.set(nodeId, hash);
+        if (hash) contents.set(nodeId, hash).set(formerVersionOf(nodeId), '');
         reportProgress('materials', ++done, total);
       },
       // Saved at once, so that a later failure does not lose it.

@@ -89,6 +89,7 @@ function start(
       sentHashes: contents,
       teamMaterials: new Set(['picked']),
       isStillSignedIn: () => state.signedIn,
+      onSending: async () => {},
       onFileSent() {
         state.files += 1;
       },

@@ -40,6 +40,8 @@ export interface SendMaterialsOptions {
   /** Ids of the Team Space files that the assistant uses itself. */
   readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
+  /** Called before a file's upload is completed, with the hash of the version that it replaces. */
+  readonly onSending: (nodeId: string, hash: string, formerHash?: string) => Promise<void>;
   /** Called after each file, also if Team Space had it already. */
   readonly onFileSent: (nodeId: string, hash: string | null | undefined) => void;
   /** Called with the id of each material. For a folder, this is before its files are sent. */
@@ -133,7 +135,7 @@ async function send(
     const uploaded = isAlreadyUploaded(file, target.earlier, sentHashes)
       ? target.earlier
       : undefined;
-    const node = uploaded ?? (await sendFile(spaces, file, target, shownAs));
+    const node = uploaded ?? (await sendFile(spaces, file, target, shownAs, options.onSending));
     tree.put(node);
     onFileSent(node.id, uploaded ? contentHashOf(file) : node.sha256);
     return node;
@@ -289,11 +291,16 @@ async function sendFile(
   file: SurveyedFile,
   { folderId, name, earlier, mayReplace, mayUseDuplicate }: FileTarget,
   shownAs: string,
+  onSending: SendMaterialsOptions['onSending'],
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
   const path = await localPathOf(myFiles, file, shownAs);
   const upload = (parentId: string | null, options: DirectUploadOptions) =>
-    teamSpace.uploadFile(path, parentId, undefined, { ...options, followLinks: false });
+    teamSpace.uploadFile(path, parentId, undefined, {
+      ...options,
+      followLinks: false,
+      beforeCompletion: (id, hash) => onSending(id, hash, options.replace?.sha256),
+    });
   const sendNew = (namePolicy?: 'new') =>
     upload(folderId, { name, ...(namePolicy && { namePolicy }) });
   const isUnusable = (outcome: DirectUploadResult) =>

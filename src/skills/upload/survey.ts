@@ -9,7 +9,7 @@ import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 import { MAX_SYNCED_FILE_BYTES } from '../materials/records.ts';
-import type { SentHashes, UploadLink } from './links.ts';
+import { formerVersionOf, type SentHashes, type UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { FileTotals } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -145,7 +145,9 @@ export function isAlreadyUploaded(
 ): boolean {
   const hash = contentHashOf(file);
   if (hash === undefined || node?.kind !== 'file') return false;
-  return hash === node.sha256 || hash === contents.get(node.id);
+  if (hash === node.sha256) return true;
+  // If Team Space still has the former version, the latest upload has not arrived.
+  return hash === contents.get(node.id) && node.sha256 !== contents.get(formerVersionOf(node.id));
 }
 
 /** Returns undefined for a file that is too large or cannot be read. */
