@@ -16,6 +16,7 @@ export {
   askAppServer,
   parseServerAddress,
   parseWebAddress,
+  type ResponseConditions,
   type ServerAddressRequest,
   workspaceUrl,
 } from './server-requests.ts';

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { symlinkSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { MyFileNode } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
@@ -167,4 +168,11 @@ test('a drop does not continue for the next user', async (t) => {
   signInAs('lena');
   assert.deepEqual(await dropping, { queued: 0 });
   assert.deepEqual(calls, []);
+
+  const nested = startSpace(t, { 'a/b/1': '', 'a/c/1': '' });
+  const droppingNested = nested.drop('a');
+  while (!nested.calls.includes('/a/b')) await setImmediate();
+  nested.signInAs('lena');
+  await droppingNested;
+  assert.deepEqual(nested.calls, ['/a', '/a/b']);
 });

@@ -80,6 +80,7 @@ function createFolderUpload(options: DropOptions) {
         return createFolderUpload(options).add({ ...folder, mayExist });
       });
 
+    if (!isOwner()) return;
     if (level > MAX_DROP_DEPTH) return queue.reject([name], parentId, 'too-many-files');
     const created = await createFolder(service, name, folder);
     if (!isOwner()) return;

@@ -1,4 +1,8 @@
-import { type AppServerAccess, askAppServer } from '../../account/index.ts';
+import {
+  type AppServerAccess,
+  askAppServer,
+  type ResponseConditions,
+} from '../../account/index.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
 import type { SkillCategory } from './categories.ts';
 
@@ -21,13 +25,15 @@ export type SkillPublisher = (
   name: string,
   archive: Uint8Array<ArrayBuffer>,
   category: SkillCategory,
+  /** Names the workspace, because the user can be moved to another one at any time. */
+  conditions: ResponseConditions & { readonly workspaceSlug: string },
 ) => Promise<SkillPublishResult>;
 
 const TIMEOUT_MS = 60_000;
 const SKILL_NAME_TAKEN_CODE = 'skill_name_taken';
 
 export function createSkillPublishClient(access: AppServerAccess): SkillPublisher {
-  return async (name, archive, category) => {
+  return async (name, archive, category, conditions) => {
     const body = new FormData();
     body.append('package', new File([archive], `${name}.zip`, { type: 'application/zip' }));
     body.append('category', category);
@@ -37,6 +43,7 @@ export function createSkillPublishClient(access: AppServerAccess): SkillPublishe
       path: ['skills'],
       body,
       timeoutMs: TIMEOUT_MS,
+      ...conditions,
     });
     if (response.kind === 'signed-out') return response;
     if (response.kind !== 'answered') {

@@ -47,7 +47,7 @@ export async function publishSkills(
 /** Publishes a skill if it is still the same as in the plan. Returns its market id. */
 async function publishOwnSkill(
   { publish, links, log }: UploadRunOptions,
-  { plan, sources, request }: AssistantUploadRun,
+  { plan, sources, request, isStillSignedIn }: AssistantUploadRun,
   { name, reason, skillCategory = DEFAULT_SKILL_CATEGORY, contentHash }: SkillItem,
 ): Promise<string | StageFailure> {
   const source = sources.get(name);
@@ -62,7 +62,10 @@ async function publishOwnSkill(
   const archive = storedZip(read.files);
   if (!archive) return { reason: 'skill-invalid', reference };
   const category = request.skillCategories.get(name) ?? skillCategory;
-  const result = await publish(name, new Uint8Array(archive), category);
+  const result = await publish(name, new Uint8Array(archive), category, {
+    workspaceSlug: plan.workspace,
+    alive: isStillSignedIn,
+  });
   if (result.kind === 'name-taken') return { reason: 'skill-name-taken', reference };
   if (result.kind === 'invalid') return { reason: 'skill-invalid', reference };
   if (result.kind !== 'ok') return { reason: result.kind };

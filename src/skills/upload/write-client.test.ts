@@ -107,6 +107,9 @@ test('recognizes a name that is taken by its code, or on older servers by the me
   ] as const;
   for (const [status, body, expected] of cases) {
     const { publish } = server(status, body);
-    assert.equal((await publish('price-list', new Uint8Array(3), '通用')).kind, expected);
+    const publishIn = (workspaceSlug: string) =>
+      publish('price-list', new Uint8Array(3), '通用', { workspaceSlug });
+    assert.equal((await publishIn('juniper')).kind, expected);
+    assert.equal((await publishIn('harbour')).kind, 'signed-out');
   }
 });
