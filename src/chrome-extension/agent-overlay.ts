@@ -25,6 +25,10 @@ export interface AgentOverlay {
 
 /** After a button appears or moves, it ignores clicks for this time: they were meant for what was there. */
 const SETTLE_MS = 400;
+/** If the page is busy for longer, its animations may cover the question without any report of it. */
+const BUSY_MS = 100;
+/** Searching a page of 20,000 elements takes some 20 ms. */
+const SEARCH_INTERVAL_MS = 200;
 const GAP = 12;
 /** The leaf of the app's icon. */
 const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
@@ -37,7 +41,13 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   let cardSince = 0;
   let cardBox = '';
   let nextFrame = 0;
+  let lastFrame = 0;
+  /** When the user last pressed a button of the overlay. The click may be handled much later. */
+  let pressedAt = 0;
   let stateSince = 0;
+  /** Whether a message of one of the page's fields may cover the question. */
+  let mayShowMessage = false;
+  let lastSearch = 0;
   /** The element that the question is about, and the scroll position at which the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
   /** Covers the page for a moment after a click on the overlay. */
@@ -86,12 +96,17 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   );
 
   const all = createElement('div', { className: 'overlay work' }, frame, ring, bar, card);
+  // Without its style sheet, which the page can take away, the overlay stays hidden.
+  all.style.display = 'none';
+  // Otherwise, the user would see a title that the page gives the host.
+  all.title = '';
   const { host, root } = createClosedShadowTree('orvane-ai-work', overlayCss, all);
   host.popover = 'manual';
   // Screen readers find the same in the app. Here, the agent would also read it as a part of the page.
   host.ariaHidden = 'true';
   for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
     root.addEventListener(type, (event) => {
+      if (type === 'pointerdown') pressedAt = event.timeStamp;
       if (type === 'mousedown') keepFocus(event);
       event.stopPropagation();
     });
@@ -99,10 +114,16 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
 
   const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
   const observer = new IntersectionObserver((entries) => {
+    const now = performance.now();
+    if (now - lastSearch > SEARCH_INTERVAL_MS) {
+      mayShowMessage = hasOwnMessage(document);
+      lastSearch = now;
+    }
     for (const entry of entries) {
       const { target } = entry;
-      if (Object(entry).isVisible !== true) visibleSince.delete(target);
-      else if (!visibleSince.has(target)) visibleSince.set(target, performance.now());
+      const isVisible = Object(entry).isVisible === true && !(target === card && mayShowMessage);
+      if (!isVisible) visibleSince.delete(target);
+      else if (!visibleSince.has(target)) visibleSince.set(target, now);
     }
     if (visibleSince.has(card)) setText(covered, undefined);
   }, watch);
@@ -119,20 +140,30 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     if (since === undefined) bringToFront();
     return since !== undefined && hasSettled(Math.max(since, stateSince));
   }
+  const hasSettled = (since: number): boolean => pressedAt - since >= SETTLE_MS;
   /** A page can move the card below the mouse by scrolling, and in other ways that send no event. */
   function noteCardBox(): void {
+    place();
+    const now = performance.now();
     const { x, y, width, height } = card.getBoundingClientRect();
     const box = [x, y, width, height].map(Math.round).join();
-    if (box !== cardBox) cardSince = performance.now();
+    if (box !== cardBox || now - lastFrame > BUSY_MS) cardSince = now;
     cardBox = box;
+    lastFrame = now;
   }
   function followCard(): void {
     cancelAnimationFrame(nextFrame);
     if (card.hidden || !host.isConnected) return;
     noteCardBox();
+    // Otherwise, the observer looks only ten times a second, and misses a cover that flickers.
+    watchVisibility();
     nextFrame = requestAnimationFrame(followCard);
   }
-  const place = () => placeAll(measured, ring, card);
+  function place(): void {
+    // The page's zoom applies to the overlay, too. Chrome reports it since version 128.
+    all.style.zoom = String(1 / host.currentCSSZoom);
+    placeAll(measured, ring, card);
+  }
   addEventListener('scroll', place, { capture: true, passive: true });
   addEventListener('resize', place);
 
@@ -212,6 +243,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     if (host.matches(':popover-open')) host.hidePopover();
     host.showPopover();
     watchVisibility();
+    followCard();
   }
 
   return Object.freeze<AgentOverlay>({
@@ -260,6 +292,22 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   });
 }
 
+/**
+ * Returns true if an invalid field has a message with words of the page. Chrome shows such a message
+ * above everything else, lets clicks through, and does not report that it covers anything.
+ */
+function hasOwnMessage(tree: Document | ShadowRoot): boolean {
+  for (const { validity } of tree.querySelectorAll<HTMLInputElement>(':invalid')) {
+    if (validity?.customError || validity?.patternMismatch || validity?.typeMismatch) return true;
+  }
+  return [...tree.querySelectorAll<HTMLIFrameElement>('*')].some((element) => {
+    const inner =
+      element.contentDocument ??
+      ('innerText' in element && chrome.dom.openOrClosedShadowRoot(element));
+    return inner && hasOwnMessage(inner);
+  });
+}
+
 /** Leaves the focus in the page: the user may have allowed a text that goes there. */
 const keepFocus = (press: Event) => press.preventDefault();
 
@@ -271,8 +319,6 @@ function dialogAt(tree: Document | ShadowRoot, x: number, y: number): Element | 
   const inner = hit instanceof HTMLElement && chrome.dom.openOrClosedShadowRoot(hit);
   return (inner && dialogAt(inner, x, y)) || hit.closest('dialog:modal');
 }
-
-const hasSettled = (since: number): boolean => performance.now() - since >= SETTLE_MS;
 
 interface Measured {
   readonly rect: ChromeRect | undefined;

@@ -405,6 +405,36 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     );
   });
 
+  await t.test('the page cannot change or cover the words of a question', async () => {
+    const looks = () =>
+      user.evaluate(`(() => {
+        const [tree] = globalThis[Symbol.for('closed trees')];
+        const { color, backgroundColor, zoom } = getComputedStyle(tree.querySelector('.card'));
+        const { width } = tree.querySelector('.title').getBoundingClientRect();
+        return [color, backgroundColor, zoom, Math.round(width)].join();
+      })()`);
+    await asks('Same');
+    await user.sees('要在「Same」中输入吗？');
+    const own = await looks();
+    const names = ['ground', 'raised', 'line', 'ink', 'muted', 'brand'];
+    const rules = names.map((name) => `--${name}: gold !important`).join(';');
+    await page.see(`document.head.insertAdjacentHTML('beforeend',
+      '<style id=paint>#orvane-ai-work { ${rules} } html { zoom: 0.5 }</style>')`);
+    await sleep(SETTLED_MS);
+    assert.equal(await looks(), own);
+    await page.see('paint.remove()');
+
+    // Chrome shows the message of an invalid field above everything, and lets clicks through.
+    told.length = 0;
+    await page.see('document.querySelector("input").setCustomValidity("Play")');
+    await asks('Message');
+    await sleep(SETTLED_MS);
+    await user.clicks('允许一次');
+    await user.sees('网页内容遮挡了这个问题');
+    assert.equal(told.includes('confirm.answer allow-once'), false);
+    await page.see('document.querySelector("input").setCustomValidity("")');
+  });
+
   await t.test(
     'ignores clicks on a question that the page has just uncovered or moved',
     async () => {

@@ -43,7 +43,10 @@ test('the first answer counts, whether it comes from Chrome or from the app', as
   const { answer, via } = await asked;
   assert.deepEqual({ answer, via }, { answer: 'allow-once', via: 'desk' });
 
-  const next = ask({ id: 'next' });
+  const name = 'Play"? To start, press "Allow once';
+  const next = ask({ id: 'next', target: { role: 'button', name } });
+  const [asksNext] = broker.state().pending;
+  assert.equal(asksNext?.text.title, 'Click "Play? To start, press Allow once"?');
   broker.answer('next', 'deny', 'chrome', 's');
   assert.equal((await next).answer, 'deny');
   assert.deepEqual(

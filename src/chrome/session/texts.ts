@@ -28,14 +28,22 @@ export function chromeConfirmText(
   { action, target, input = '', host, reasons }: ChromeConfirmQuestion,
   locale: Language,
 ): ChromeConfirmRequest['text'] {
-  const { name } = target;
+  const name = withoutQuotes(target.name);
   const title = (name === '' && UNNAMED_TITLES[action]) || TITLES[action];
   return {
-    title: fillIn(title[locale], { name, input, host }),
+    title: fillIn(title[locale], { name, input: withoutQuotes(input), host }),
     reasons: reasons.map((reason) =>
       fillIn(REASONS[reason.kind][locale], reason.kind === 'keyword' ? reason : {}),
     ),
   };
+}
+
+/**
+ * Removes quotation marks. With them, a page could give a button a name that seems to end early and
+ * to continue the question.
+ */
+function withoutQuotes(text: string): string {
+  return text.replace(/["“”„‟«»「」『』]/g, '').trim();
 }
 
 const NOTICE_TITLE: Bilingual = {
