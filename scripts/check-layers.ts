@@ -42,6 +42,7 @@ const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
 const SHARED_WITH_PAGES = [
   'page-automation/actions/page/input-kind.ts',
   'page-automation/actions/page/inspect-element.ts',
+  'page-automation/actions/page/password-label.ts',
   'page-automation/handoff.ts',
   'page-automation/harness-ids.ts',
   'page-automation/settings/high-risk-settings.ts',

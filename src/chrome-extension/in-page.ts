@@ -1,5 +1,6 @@
 import { inputKind } from '../page-automation/actions/page/input-kind.ts';
 import { inspectElement } from '../page-automation/actions/page/inspect-element.ts';
+import { PASSWORD_LABEL } from '../page-automation/actions/page/password-label.ts';
 import { createAgentOverlay } from './agent-overlay.ts';
 import {
   ARRIVAL_TIMEOUT_MS,
@@ -91,7 +92,7 @@ function begin(): void {
       }
     } else {
       // Remembers the password fields before the click can turn one into a text field.
-      inspectElement.call(document.documentElement, undefined, 'label');
+      inspectElement.call(document.documentElement, undefined, 'label', PASSWORD_LABEL);
       if (!yielded) strayUntil = 0;
     }
     const ownPress = overlay?.owns(event.target) === true;
@@ -149,7 +150,7 @@ function focusKind(): FocusKind | undefined {
   for (let inner = focused; inner; inner = focusIn(inner)) focused = inner;
   if (!focused) return undefined;
   if ('contentWindow' in focused) return 'frame';
-  if (inspectElement.call(focused, undefined, 'label').password) return 'secret';
+  if (inspectElement.call(focused, undefined, 'label', PASSWORD_LABEL).password) return 'secret';
   const kind = focused instanceof HTMLElement ? inputKind.call(focused) : 'none';
   return ['text', 'content', 'edit-context'].includes(kind) ? 'text' : 'other';
 }

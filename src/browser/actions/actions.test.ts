@@ -198,6 +198,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
       <input id=list role=combobox autocomplete=new-password><input id=fresh autocomplete=new-password><button></form>
     <div id=host></div><div id=vault></div><iframe id=frame srcdoc="<input type=password>"></iframe>
     <input id=shown type=password><button id=show onclick="shown.type = 'text'">Show</button>
+    <input id=again aria-label="Confirm password"><input id=email placeholder="Email for password reset">
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>';
       kept = vault.attachShadow({ mode: 'closed' });
       kept.innerHTML = '<input><input type=password>'</script>`);
@@ -213,6 +214,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
   await press('plain', 'Tab');
   assert.equal(await page.evaluate('document.activeElement.id'), 'code');
   await press('recipe', '1');
+  await press('email', '1');
   await press('list', 'ArrowDown');
   await press('kept.firstChild', '1');
   assert.equal(await page.evaluate('kept.firstChild.value'), '1');
@@ -221,6 +223,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
     'code',
     'fresh',
     'shown',
+    'again',
     'host.shadowRoot.firstChild',
     'kept.lastChild',
     'frame.contentDocument.querySelector("input")',

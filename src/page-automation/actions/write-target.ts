@@ -13,6 +13,7 @@ import {
 } from './elements.ts';
 import { callInIsolatedWorld, currentDocument } from './isolated-world.ts';
 import { parseAgentKey } from './keys.ts';
+import { PASSWORD_LABEL } from './page/password-label.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionArguments } from './page-host.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
@@ -218,7 +219,7 @@ export async function inspectElementOf(
   { ref, objectId }: ResolvedElement,
   mode: SubmitMode | undefined,
 ): Promise<ElementFacts> {
-  const values = [mode, CLICKABLE_SELECTOR];
+  const values = [mode, CLICKABLE_SELECTOR, PASSWORD_LABEL];
   const response = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
   const { password, submits, submitter, control, field, text } = isRecord(response) ? response : {};
   return {

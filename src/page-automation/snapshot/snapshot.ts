@@ -1,5 +1,6 @@
 import { staleRef } from '../actions/elements.ts';
 import { evaluate } from '../actions/evaluate.ts';
+import { PASSWORD_LABEL } from '../actions/page/password-label.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
@@ -86,9 +87,17 @@ export async function readOutline(
   return formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], { scope, frameNote, secrets });
 }
 
+/**
+ * Sets `filledPasswords` in the page to the password fields that contain a text. Returns their
+ * number.
+ */
+export async function markPasswords(context: ActionContext): Promise<number> {
+  return Number(await evaluate(context, FIND_PASSWORDS, [PASSWORD_LABEL]));
+}
+
 /** Returns the node IDs of password fields that contain a text. */
 async function findPasswords(context: ActionContext): Promise<ReadonlySet<number>> {
-  const count = Number(await evaluate(context, FIND_PASSWORDS, []));
+  const count = await markPasswords(context);
   const secrets = new Set<number>();
   for (let index = 0; index < count; index += 1) {
     const field = '(index) => globalThis.filledPasswords[index]';

@@ -10,6 +10,7 @@ import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import { markPasswords } from '../snapshot/snapshot.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
 
 export const MAX_SCAN_ROWS = 50_000;
@@ -34,6 +35,7 @@ export async function scanPageTables(
   request: ScanRequest,
 ): Promise<Readonly<Record<string, unknown>>> {
   const values = [{ ...LIMITS, ...request }];
+  await markPasswords(context);
   return resultIn(await callOnWindow(context, TABLE_PAGE_FUNCTION, values));
 }
 
@@ -61,6 +63,7 @@ export async function scanElementTable(
   const { object } = await send('DOM.resolveNode', { backendNodeId: node, executionContextId });
   const objectId = objectIdIn(object);
   if (objectId === undefined) throw goneError();
+  await markPasswords(context);
   const call = functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
   const scanned = resultIn(await send('Runtime.callFunctionOn', { objectId, ...call }));
   if (scanned.error === 'gone') throw goneError();

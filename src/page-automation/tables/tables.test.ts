@@ -83,7 +83,8 @@ test('reads the visible text of each cell, and repeats it wherever the cell span
       <tr><td colspan="2"><select><option>a<option selected>b</select> </td></tr>
       <tr hidden><td>nothing</td></tr></tbody>
     <tbody><tr><td><img alt="Cup"></td><td title="Told">
-      <textarea>free</textarea></td><td aria-label="Label"></td></tr></tbody></table>`);
+      <textarea>free</textarea></td><td aria-label="Label"></td></tr>
+      <tr><td><input aria-label="New password" value="word"></td></tr></tbody></table>`);
   const { columns, rows } = await page.run(readTable);
   assert.deepEqual(columns, ['Item', 'State', 'Column 3']);
   assert.deepEqual(
@@ -92,6 +93,7 @@ test('reads the visible text of each cell, and repeats it wherever the cell span
       ['Tea', '[x]', '••••••'],
       ['Tea', 'b', 'b'],
       ['Cup', 'free', 'Label'],
+      ['••••••', '', ''],
     ],
   );
   // Starts in the middle of a cell that spans several rows.

@@ -1,13 +1,21 @@
 declare global {
-  /** All password fields found so far. Scripts of the page cannot access this variable. */
-  var passwordFields: WeakSet<Element> | undefined;
+  /**
+   * All password fields found so far, with their latest texts. Scripts of the page cannot access
+   * this variable.
+   */
+  var passwordFields: Map<Element, string> | undefined;
 }
 
 /**
  * Describes an element: its texts, whether it is for secrets, and whether an action on it would
- * submit a form.
+ * submit a form. `passwordLabel` is the constant of that name.
  */
-export function inspectElement(this: Element, mode: string | undefined, controls: string) {
+export function inspectElement(
+  this: Element,
+  mode: string | undefined,
+  controls: string,
+  passwordLabel: string,
+) {
   /** Gives access to properties without `instanceof`, which fails for elements of other frames. */
   const propertiesOf = (element: Element): Partial<HTMLInputElement> => element;
   const typeOf = (element: Element) => String(propertiesOf(element).type ?? '').toLowerCase();
@@ -23,18 +31,31 @@ export function inspectElement(this: Element, mode: string | undefined, controls
 
   // Many pages turn a password field into a text field to show the password. The field and the
   // button for that may be in different components.
-  globalThis.passwordFields ??= new WeakSet();
+  globalThis.passwordFields ??= new Map();
   const root = element.getRootNode() as Document | ShadowRoot;
   const trees = new Set([root, element.ownerDocument]);
   for (const tree of trees) {
-    for (const password of tree.querySelectorAll('input[type=password i]')) {
-      globalThis.passwordFields.add(password);
+    for (const password of tree.querySelectorAll<HTMLInputElement>('input[type=password i]')) {
+      globalThis.passwordFields.set(password, password.value);
     }
     for (const { shadowRoot } of tree.querySelectorAll('*')) if (shadowRoot) trees.add(shadowRoot);
   }
 
   function takesSecret(): boolean {
     if (isInputOf('password') || globalThis.passwordFields?.has(element)) return true;
+    // Other pages show the password in another field, and hide or remove its own.
+    const { value, labels: ownLabels } = propertiesOf(element);
+    for (const [password, text] of globalThis.passwordFields ?? []) {
+      const isShown = password.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+      if (value && text === value && !isShown) return true;
+    }
+    const names = [
+      ...[...(ownLabels ?? [])].map(({ textContent }) => textContent),
+      element.ariaLabel ?? '',
+      element.getAttribute('placeholder') ?? '',
+    ];
+    const isPassword = new RegExp(passwordLabel, 'iu');
+    if (names.some((name) => name.length < 200 && isPassword.test(name))) return true;
     const autocomplete =
       propertiesOf(element).autocomplete || element.getAttribute('autocomplete') || '';
     // Lists of options often have "new-password", only to turn off the browser's suggestions.

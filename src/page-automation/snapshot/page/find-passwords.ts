@@ -5,9 +5,10 @@ declare global {
 
 /**
  * Finds password fields that contain a text, also while the page shows it. Returns their number.
+ * `passwordLabel` is the constant of that name.
  */
-export function findPasswords(): number {
-  const passwordFields = globalThis.passwordFields ?? new WeakSet();
+export function findPasswords(passwordLabel: string): number {
+  const passwordFields = globalThis.passwordFields ?? new Map<Element, string>();
   globalThis.passwordFields = passwordFields;
 
   const fieldsIn = (root: Document | ShadowRoot): readonly HTMLInputElement[] => {
@@ -17,12 +18,28 @@ export function findPasswords(): number {
     return [...root.querySelectorAll('input'), ...components.flatMap(fieldsIn)];
   };
   const fields = fieldsIn(document);
-  for (const field of fields) if (field.type === 'password') passwordFields.add(field);
+  for (const field of fields) if (field.type === 'password') passwordFields.set(field, field.value);
+  // Some pages show the password in another field, and hide or remove its own.
+  const isShown = { opacityProperty: true, visibilityProperty: true };
+  const hidden = [...passwordFields].filter(([field]) => !field.checkVisibility(isShown));
+  const passwords = new Set(hidden.map(([, text]) => text));
+  const isPassword = new RegExp(passwordLabel, 'iu');
   globalThis.filledPasswords = fields.filter((field) => {
     // Lists of options often have "new-password", only to turn off the browser's suggestions.
     const isList = field.matches('[role=combobox], [readonly]');
     const secret = isList ? /current-password|one-time-code/i : /password|one-time-code/i;
-    return field.value !== '' && (passwordFields.has(field) || secret.test(field.autocomplete));
+    const names = [
+      ...[...(field.labels ?? [])].map(({ textContent }) => textContent),
+      field.ariaLabel ?? '',
+      field.placeholder,
+    ];
+    return (
+      field.value !== '' &&
+      (passwordFields.has(field) ||
+        passwords.has(field.value) ||
+        secret.test(field.autocomplete) ||
+        names.some((name) => name.length < 200 && isPassword.test(name)))
+    );
   });
   return globalThis.filledPasswords.length;
 }

@@ -298,8 +298,8 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     if (control.type === 'checkbox' || control.type === 'radio') {
       return 'checked' in control && control.checked ? '[x]' : '[ ]';
     }
-    // Passwords must not leave the page.
-    const isSecret = control.type === 'password' || globalThis.passwordFields?.has(control);
+    // Passwords must not leave the page. `findPasswords` has run just before.
+    const isSecret = control.type === 'password' || globalThis.filledPasswords?.includes(control);
     return isSecret && control.value ? '••••••' : control.value;
   }
 
