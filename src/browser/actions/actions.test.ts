@@ -549,8 +549,9 @@ test('uploads only files of the workspace', async (t) => {
 
   const page = await pages.open(`<label id=label>Send <input type=file></label>
     <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none>None</p>
-    <div><button id=attach>Attach</button><input id=hidden type=file hidden></div>
-    <p><button id=elsewhere onclick="many.click()">Elsewhere</button></p>
+    <div><button id=attach onclick="nextElementSibling.click()">Attach</button><input id=hidden type=file hidden></div>
+    <form><input id=photo type=file><button id=elsewhere type=button onclick="many.click()">Elsewhere</button>
+      <input id=send type=submit></form>
     <p><a id=created href="#">Created</a></p><script>created.onclick = () => {
       const choose = Object.assign(document.createElement('input'), { type: 'file' });
       choose.onchange = () => { document.title = choose.files[0].name; };
@@ -575,11 +576,13 @@ test('uploads only files of the workspace', async (t) => {
   });
   await page.evaluate('many.value = ""');
   await upload('elsewhere', 'a.txt', '..b');
-  assert.equal(await page.evaluate('many.files.length'), 2);
+  assert.deepEqual(await page.evaluate('[many.files.length, photo.files.length]'), [2, 0]);
   await upload('created', '..b');
   assert.equal(await page.evaluate('document.title'), '..b');
   await upload('many', 'a.txt');
-  assert.deepEqual(confirmed, ['click', 'click', 'file_upload']);
+  await upload('send', 'a.txt');
+  assert.equal(await page.evaluate('photo.files.length'), 1);
+  assert.deepEqual(confirmed, ['click', 'click', 'file_upload', 'file_upload']);
 
   const refused = {
     'takes one file': ['label', 'a.txt', '..b'],
