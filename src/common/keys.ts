@@ -44,15 +44,38 @@ export function describeKey(key: string, modifiers: readonly KeyModifier[]) {
   };
 }
 
+/**
+ * Signs on the keys of a US keyboard, with and without Shift. Those on the number keys are left out:
+ * with the key code of "5", older fields would take "%" for a digit.
+ */
+const SIGN_KEYS: readonly (readonly [signs: string, code: string, virtualKeyCode: number])[] = [
+  [';:', 'Semicolon', 186],
+  ['=+', 'Equal', 187],
+  [',<', 'Comma', 188],
+  ['-_', 'Minus', 189],
+  ['.>', 'Period', 190],
+  ['/?', 'Slash', 191],
+  ['`~', 'Backquote', 192],
+  ['[{', 'BracketLeft', 219],
+  ['\\|', 'Backslash', 220],
+  [']}', 'BracketRight', 221],
+  ['\'"', 'Quote', 222],
+];
+
+function signKeyOf(key: string) {
+  return key.length === 1 ? SIGN_KEYS.find(([signs]) => signs.includes(key)) : undefined;
+}
+
 function physicalKeyCode(key: string): string {
   if (key === ' ') return 'Space';
   if (/^[a-z]$/i.test(key)) return `Key${key.toUpperCase()}`;
   if (/^\d$/.test(key)) return `Digit${key}`;
-  return key.length > 1 ? key : '';
+  return signKeyOf(key)?.[1] ?? (key.length > 1 ? key : '');
 }
 
 function virtualKeyCode(key: string): number {
   const functionKey = /^F(\d+)$/.exec(key);
   if (functionKey) return 111 + Number(functionKey[1]);
-  return VIRTUAL_KEY_CODES[key] ?? (/^[a-z\d]$/i.test(key) ? key.toUpperCase().charCodeAt(0) : 0);
+  if (/^[a-z\d]$/i.test(key)) return key.toUpperCase().charCodeAt(0);
+  return VIRTUAL_KEY_CODES[key] ?? signKeyOf(key)?.[2] ?? 0;
 }

@@ -213,6 +213,9 @@ test('presses keys in the focused element, except in secret fields', async () =>
   assert.equal(await page.evaluate('sent'), 'aB');
   await press('plain', 'Tab');
   assert.equal(await page.evaluate('document.activeElement.id'), 'code');
+  await page.evaluate('plain.onkeydown = ({ code, keyCode }) => { pressed = [code, keyCode]; }');
+  await press('plain', '.');
+  assert.deepEqual(await page.evaluate('pressed'), ['Period', 190]);
   await press('recipe', '1');
   await press('email', '1');
   await press('list', 'ArrowDown');
