@@ -44,6 +44,11 @@ export function describeKey(key: string, modifiers: readonly KeyModifier[]) {
   };
 }
 
+/** Returns the key that types the end of the text. Undefined for an empty text. */
+export function lastKeyOf(text: string): string | undefined {
+  return [...text.slice(-2)].at(-1);
+}
+
 /**
  * Signs on the keys of a US keyboard, with and without Shift. Those on the number keys are left out:
  * with the key code of "5", older fields would take "%" for a digit.

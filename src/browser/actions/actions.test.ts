@@ -76,6 +76,16 @@ test('replaces the whole content of a field', async () => {
   await act(page, 'type', 'editor', { text: '' });
   assert.equal(await page.evaluate('reported'), 'deleteContentForward');
 
+  // Searchable lists react only when a key is released.
+  await page.evaluate('plain.onkeyup = (event) => { reported = event.key + plain.value; }');
+  for (const [typed, released] of [
+    ['Bern', 'nBern'],
+    ['好 😀', '😀好 😀'],
+  ] as const) {
+    await act(page, 'type', 'plain', { text: typed });
+    assert.equal(await page.evaluate('reported'), released);
+  }
+
   assert.equal((await act(page, 'type', 'number', { text: '12' })).value, '12');
   assert.equal(
     (await act(page, 'type', 'short', { text })).note,

@@ -1,4 +1,4 @@
-import { describeKey, type KeyPress } from '../../common/keys.ts';
+import { describeKey, type KeyPress, lastKeyOf } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
 import {
   type ActionContext,
@@ -115,8 +115,13 @@ export function createPageKeyboard(write: ChromeWriteContext): PageKeyboard {
   const { host, tab, signal } = write;
   return {
     insertText(element, text) {
+      const key = lastKeyOf(text);
       const insert = async () => {
         await sendCommand(write, 'Input.insertText', { text });
+        if (key === undefined) return;
+        // Many pages react to text only when a key is released.
+        const release = { ...describeKey(key, []), type: 'keyUp' };
+        await sendCommand(write, 'Input.dispatchKeyEvent', release);
       };
       const send = () => sendInputTo(write, element, undefined, insert);
       return host.withoutOverlay(tab, signal, send);

@@ -300,8 +300,10 @@ test('sends text and keys to the focused field, and never to a password field', 
     'operate',
   );
   await assert.rejects(computer({ action: 'type', text: 'x' }), { code: 'not-interactable' });
-  await page.evaluate('name_ = document.getElementById("name"); name_.focus()');
+  await page.evaluate(`name_ = document.getElementById("name"); name_.focus();
+    name_.onkeyup = () => { heard = name_.value; }`);
   await computer({ action: 'type', text: '你好' });
+  assert.equal(await page.evaluate('heard'), '你好');
   await computer({ action: 'key', text: 'Home a Shift+b' });
   assert.equal(await page.evaluate('name_.value'), 'ab你好');
   // The clipboard holds what the user has copied. The agent can only paste its own text.

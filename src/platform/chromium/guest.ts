@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
-import type { KeyPress } from '../../common/keys.ts';
+import { describeKey, type KeyPress, lastKeyOf } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
 import type { SeparateClipboard } from '../../common/separate-clipboard.ts';
 import { createSignal } from '../../common/signal.ts';
@@ -338,7 +338,14 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     close: () => view.close(),
 
     async insertText(text: string, lastCheck?: () => Promise<void>) {
-      await sendInput(() => session.send('Input.insertText', { text }), lastCheck);
+      const key = lastKeyOf(text);
+      const insert = async () => {
+        await session.send('Input.insertText', { text });
+        if (key === undefined) return;
+        // Many pages react to text only when a key is released.
+        await session.send('Input.dispatchKeyEvent', { ...describeKey(key, []), type: 'keyUp' });
+      };
+      await sendInput(insert, lastCheck, key);
     },
     press: (key: KeyPress, lastCheck?: () => Promise<void>) =>
       sendInput(() => sendKeyPress(session, key), lastCheck, key.key),
