@@ -21,6 +21,7 @@ import {
 import type { PageMessage } from './bridge-channel.ts';
 import { followDocuments, type PageDocument, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
 import { endEndlessScript } from './endless-script.ts';
+import { evaluateInPage } from './evaluate.ts';
 import { followFrames } from './frames.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPosition } from './outer-channel.ts';
@@ -263,6 +264,16 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
       `separateClipboard(${clipboard !== undefined}, ${JSON.stringify(clipboard?.text ?? '')})`,
     );
 
+  /** Reports the focus after focus emulation has begun or ended, because the page reports nothing. */
+  async function updateFocus(): Promise<void> {
+    const focused =
+      !clipboard &&
+      (await evaluateInPage<boolean>(session, 'document.hasFocus()').catch(() => false));
+    const document = documents.current();
+    if (document)
+      dependencies.onMessage({ type: 'focus', focused: focused && !clipboard }, document);
+  }
+
   function applyPosition(): void {
     view.tell(
       'place',
@@ -287,6 +298,8 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
       else if (message.type === 'copied') {
         clipboard?.copy(message.text);
       } else {
+        // With focus emulation, a page reports a focus that it does not have, and never loses it.
+        if (clipboard && message.type === 'focus') return;
         if (!clipboard) reportKeyboardFocus(view, message);
         dependencies.onMessage(message, document);
       }
@@ -355,6 +368,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
       unsubscribeClipboard = clipboard?.onChanged(separateClipboard) ?? (() => {});
       // Without focus emulation, some pages close their menus between two clicks.
       session.tell('Emulation.setFocusEmulationEnabled', { enabled: clipboard !== undefined });
+      void updateFocus();
       separateClipboard();
     },
     capture: (requested: CaptureOptions) => dialogs.during(() => capture(requested)),
