@@ -123,7 +123,7 @@ export function createWindowInput(): WindowInput {
           await returnKeys(userDocument);
           await waitAtMost(
             INTERCEPT_TIMEOUT_MS,
-            Promise.all([document, ...others].map(releaseKeys)),
+            Promise.all([releaseKeys(document), ...others.map(releaseKeysAndInputMethod)]),
           );
           isBorrowed = false;
           returnedAt = performance.now();
@@ -173,6 +173,11 @@ async function interceptAllKeys(document: PageDocument): Promise<void> {
 
 async function releaseKeys(document: PageDocument | undefined): Promise<void> {
   await document?.run('interceptUserKeys(false)');
+}
+
+/** Like `releaseKeys`, for the pages that were not the input's target. */
+async function releaseKeysAndInputMethod(document: PageDocument): Promise<void> {
+  await document.run('interceptUserKeys(false); reclaimInputMethod()');
 }
 
 /** Waits for the work until the timeout, and ignores errors. */

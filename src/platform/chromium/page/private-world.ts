@@ -64,7 +64,7 @@ if (window === window.top) {
     connectPageWorld(options.bridge);
   }
   blockExternalNavigations((address) => send({ type: 'program', address }));
-  Object.assign(globalThis, { tellFrameFocus: followFocus() });
+  Object.assign(globalThis, { tellFrameFocus: followFocus(), reclaimInputMethod });
   reportTyping((typing) => send({ type: 'typing', typing }));
   if (options.movesWindow) reportControls((boxes) => send({ type: 'controls', boxes }));
 } else blockMailLinks();
@@ -72,12 +72,18 @@ restoreFocus();
 if (options.shortcuts) {
   interceptShortcuts(options.shortcuts, (key) => send({ type: 'shortcut', key }));
 }
+/** True while the agent works with the page. Focus emulation then hides where the focus is. */
+let isUsedByAgent = false;
 if (!options.bridge) {
+  const changeClipboard = separateClipboard((text) => {
+    // In a web page, a frame cannot reach the process, and keeps the text for itself.
+    if (window === window.top) send({ type: 'copied', text });
+  });
   Object.assign(globalThis, {
-    separateClipboard: separateClipboard((text) => {
-      // In a web page, a frame cannot reach the process, and keeps the text for itself.
-      if (window === window.top) send({ type: 'copied', text });
-    }),
+    separateClipboard(separate: boolean, text: string) {
+      isUsedByAgent = separate;
+      changeClipboard(separate, text);
+    },
   });
 }
 const zoom = (larger: boolean) => {
@@ -136,6 +142,22 @@ function followFocus(): () => void {
   return () => {
     if (document.activeElement instanceof HTMLIFrameElement) follow();
   };
+}
+
+/**
+ * Focuses the user's text field again, so that the page tells the browser about it. Otherwise, the
+ * user's input method would go on writing into the field that the agent has clicked in another page.
+ */
+function reclaimInputMethod(): void {
+  if (isUsedByAgent || !document.hasFocus()) return;
+  let field = document.activeElement;
+  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement;
+  // Other elements need no input method. A frame would forget its focused field, and the host of a
+  // closed component could not be focused again.
+  if (!(field instanceof HTMLElement)) return;
+  if (!field.isContentEditable && !field.matches('input, textarea')) return;
+  field.blur();
+  field.focus({ preventScroll: true, focusVisible: false });
 }
 
 /**
