@@ -64,11 +64,21 @@ if (window === window.top) {
     connectPageWorld(options.bridge);
   }
   blockExternalNavigations((address) => send({ type: 'program', address }));
-  Object.assign(globalThis, { tellFrameFocus: followFocus(), reclaimInputMethod });
+  const reportFrameFocus = followFocus();
+  const rememberFocusedFrame = restoreFocus();
+  Object.assign(globalThis, {
+    tellFrameFocus() {
+      rememberFocusedFrame();
+      reportFrameFocus();
+    },
+    reclaimInputMethod,
+  });
   reportTyping((typing) => send({ type: 'typing', typing }));
   if (options.movesWindow) reportControls((boxes) => send({ type: 'controls', boxes }));
-} else blockMailLinks();
-restoreFocus();
+} else {
+  blockMailLinks();
+  restoreFocus();
+}
 if (options.shortcuts) {
   interceptShortcuts(options.shortcuts, (key) => send({ type: 'shortcut', key }));
 }
@@ -163,8 +173,10 @@ function reclaimInputMethod(): void {
 /**
  * Restores the focused element when the page receives the focus again, such as after a menu.
  * Without this, the browser forgets the focused frame in a page, and the focused field in a frame.
+ * Returns a function that remembers the frame with the focus: a change from one frame to another
+ * fires no event.
  */
-function restoreFocus(): void {
+function restoreFocus(): () => void {
   let hasKeyboard = document.hasFocus();
   let focused: EventTarget | null = null;
   /** Element that has lost the focus just now. A field loses it before its frame does. */
@@ -197,6 +209,9 @@ function restoreFocus(): void {
     // During this event, the browser ignores `focus()`.
     setTimeout(giveBack);
   });
+  return () => {
+    if (document.activeElement instanceof HTMLIFrameElement) focused = document.activeElement;
+  };
 }
 
 function followTitle(): void {
