@@ -27,9 +27,13 @@ test('matches a shortcut only with the system’s command key and no other modif
   ];
   for (const [keys, system, expected] of cases) {
     const { key, alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey } = pressed(keys);
-    const input = { key, altKey, ctrlKey, metaKey, shiftKey, isComposing: false };
+    const keyCode = key.toUpperCase().charCodeAt(0);
+    const input = { key, keyCode, altKey, ctrlKey, metaKey, shiftKey, isComposing: false };
     assert.equal(isPrimaryKeyShortcut(input, system, 'u'), expected, `${keys} on ${system}`);
     assert.equal(isPrimaryKeyShortcut({ ...input, isComposing: true }, system, 'u'), false);
+    // The same key with a Russian layout.
+    if (/u/i.test(key))
+      assert.equal(isPrimaryKeyShortcut({ ...input, key: 'г' }, system, 'u'), expected);
   }
 });
 

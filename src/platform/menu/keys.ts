@@ -1,7 +1,7 @@
 import type { KeyModifier } from '../../common/keys.ts';
 import type { KeyEquivalent, SystemName } from '../platform.ts';
 
-/** A pressed key by the character that it types, and the modifiers that were held. */
+/** A pressed key by its name from `shortcutKeyOf`, and the modifiers that were held. */
 export interface PressedKey extends Readonly<Record<KeyModifier, boolean>> {
   readonly key: string;
 }
@@ -9,6 +9,8 @@ export interface PressedKey extends Readonly<Record<KeyModifier, boolean>> {
 /** The relevant properties of a page's keyboard event. */
 export interface KeyInput {
   readonly key: string;
+  /** The virtual key code of Windows, which browsers use on all systems. */
+  readonly keyCode: number;
   readonly isComposing: boolean;
   readonly altKey: boolean;
   readonly ctrlKey: boolean;
@@ -20,12 +22,22 @@ export interface KeyInput {
 const MAC_SIGNS = { control: '⌃', alt: '⌥', shift: '⇧', meta: '⌘' } as const;
 const NAMES = { control: 'Ctrl+', meta: 'Super+', alt: 'Alt+', shift: 'Shift+' } as const;
 
+/**
+ * Returns the key that a shortcut means. With Cyrillic and other layouts, that is the Latin letter
+ * that the system assigns to the key.
+ */
+export function shortcutKeyOf({ key, keyCode }: Pick<KeyInput, 'key' | 'keyCode'>): string {
+  const latin = String.fromCharCode(keyCode);
+  const isOtherLetter = /^[^\0-\x7f]$/.test(key) && /^[A-Z]$/.test(latin);
+  return isOtherLetter ? latin.toLowerCase() : key;
+}
+
 /** Returns whether the key was pressed with the command key and no other modifier. */
 export function isPrimaryKeyShortcut(input: KeyInput, system: SystemName, key: string): boolean {
   if (input.isComposing || input.shiftKey || input.altKey) return false;
   const [held, other] =
     system === 'darwin' ? [input.metaKey, input.ctrlKey] : [input.ctrlKey, input.metaKey];
-  return held && !other && input.key.toLowerCase() === key.toLowerCase();
+  return held && !other && shortcutKeyOf(input).toLowerCase() === key.toLowerCase();
 }
 
 /** Returns the text that menus show for a shortcut, such as "Ctrl+Shift+R". */

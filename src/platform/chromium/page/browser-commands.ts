@@ -1,3 +1,5 @@
+import { shortcutKeyOf } from '../../menu/keys.ts';
+
 const MAC = navigator.platform.startsWith('Mac');
 
 /** Keys that edit text together with the command key. All others are shortcuts of the browser. */
@@ -84,7 +86,7 @@ function blockUnlessHandled<Name extends 'keydown' | 'contextmenu'>(
 export function isBrowserShortcut(event: KeyboardEvent): boolean {
   // AltGr types characters, and looks like Ctrl+Alt on Windows.
   if (event.isComposing || event.getModifierState('AltGraph')) return false;
-  const key = event.key.toLowerCase();
+  const key = shortcutKeyOf(event).toLowerCase();
   const isOneOf = (keys: string) => keys.split(' ').includes(key);
   // Includes the Command key on other systems, where it does nothing, because the app can be shown
   // as on a Mac.

@@ -1,4 +1,4 @@
-import { isPrimaryKeyShortcut, type PressedKey } from '../../menu/keys.ts';
+import { isPrimaryKeyShortcut, type PressedKey, shortcutKeyOf } from '../../menu/keys.ts';
 import type { Shortcuts } from '../bridge-channel.ts';
 
 /**
@@ -20,6 +20,6 @@ export function interceptShortcuts(
 }
 
 export function pressedKey(event: KeyboardEvent): PressedKey {
-  const { key, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event;
-  return { key, alt, control, meta, shift };
+  const { altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event;
+  return { key: shortcutKeyOf(event), alt, control, meta, shift };
 }
