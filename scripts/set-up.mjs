@@ -71,9 +71,15 @@ function installBrowser() {
 function installCommand() {
   if (windows) return 'winget install Google.Chrome';
   if (process.platform === 'darwin') return 'brew install --cask google-chrome';
-  if (linuxName() === 'ubuntu') return 'sudo snap install chromium';
-  if (linuxName() === 'fedora') return 'sudo dnf install chromium';
-  if (linuxName() === 'arch') return 'sudo pacman -S chromium';
+  if (linuxName() === 'ubuntu') {
+    // Ubuntu's own Chromium is a snap, which cannot run the app.
+    const file = 'google-chrome-stable_current_amd64.deb';
+    return `wget https://dl.google.com/linux/direct/${file} && sudo apt-get install ./${file}`;
+  }
+  const has = (tool) => existsSync(`/usr/bin/${tool}`);
+  if (has('dnf')) return 'sudo dnf install chromium';
+  if (has('pacman')) return 'sudo pacman -S chromium';
+  if (has('zypper')) return 'sudo zypper install chromium';
   return 'sudo apt-get install chromium';
 }
 

@@ -44,5 +44,6 @@ try {
   renameSync(profileDirectory, PREPARED_PROFILE);
 } catch (error) {
   console.error(`${executable} cannot run the app: ${describeError(error)}`);
-  process.exitCode = 1;
+  // The host's open connections would keep this process running.
+  process.exit(1);
 }

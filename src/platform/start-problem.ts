@@ -14,8 +14,8 @@ export class StartProblem extends Error {
 }
 
 export const browserMissing: Bilingual = {
-  zh: 'Orvane AI 需要 Chromium、Google Chrome 或 Microsoft Edge，但在这台电脑上没有找到。请安装其中一个，然后重新打开 Orvane AI。',
-  en: 'Orvane AI needs Chromium, Google Chrome, or Microsoft Edge, but none was found on this computer. Install one, then open Orvane AI again.',
+  zh: 'Orvane AI 需要 Chromium、Google Chrome 或 Microsoft Edge，但在这台电脑上没有找到。请安装其中一个，然后重新打开 Orvane AI。在 Ubuntu 上请安装 Google Chrome，因为 Snap 版的 Chromium 无法使用。',
+  en: 'Orvane AI needs Chromium, Google Chrome, or Microsoft Edge, but none was found on this computer. Install one, then open Orvane AI again. On Ubuntu, install Google Chrome, because Chromium from the snap store does not work.',
 };
 
 export const browserFailed: Bilingual = {

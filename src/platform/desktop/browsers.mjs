@@ -1,6 +1,6 @@
 // Plain JavaScript, because the set-up step imports it before any package is installed.
-import { accessSync, constants } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs';
+import { basename, delimiter, join } from 'node:path';
 
 const COMMANDS = [
   'chromium',
@@ -26,7 +26,7 @@ const USUAL_PLACES = {
     ['Chromium', 'Google Chrome', 'Microsoft Edge'].flatMap((name) =>
       ['', HOME].map((folder) => `${folder}/Applications/${name}.app/Contents/MacOS/${name}`),
     ),
-  linux: () => COMMANDS.flatMap((name) => [`/usr/bin/${name}`, `/snap/bin/${name}`]),
+  linux: () => COMMANDS.map((name) => `/usr/bin/${name}`),
 };
 
 /** Returns the installed browsers that the app can use, with the preferred one first. */
@@ -34,14 +34,25 @@ export function installedBrowsers(system = process.platform, environment = proce
   const searchPath = (environment.PATH ?? '').split(delimiter).filter(Boolean);
   const onThePath = COMMANDS.flatMap((name) => searchPath.map((folder) => join(folder, name)));
   const usual = USUAL_PLACES[system]?.(environment) ?? [];
-  return [...new Set([...onThePath, ...usual])].filter((path) => path && isExecutable(path));
+  return [...new Set([...onThePath, ...usual])].filter((path) => path && canStart(path));
 }
 
-function isExecutable(path) {
+function canStart(path) {
   try {
     accessSync(path, constants.X_OK);
-    return true;
+    return !isSnap(path);
   } catch {
     return false;
   }
+}
+
+/**
+ * Returns true for a browser from the snap store. It cannot open hidden folders in the home, where
+ * the app keeps its data. Ubuntu's "chromium-browser" is a short script that starts one.
+ */
+function isSnap(path) {
+  const program = realpathSync(path);
+  if (basename(program) === 'snap') return true;
+  const { size } = statSync(program);
+  return size < 10_000 && readFileSync(program, 'latin1').includes('/snap/bin/');
 }
