@@ -22,13 +22,17 @@ function installPackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex');
-  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  if (existsSync(node) && existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
   console.log('Installing packages…');
-  // "ci" deletes the folder first, which would break a running app.
-  const command = existsSync(packages) ? 'install' : 'ci';
+  // "ci" deletes the folder first, which would break a running app. But npm cannot update a folder
+  // that another package manager has made.
+  const command = existsSync(join(packages, '.package-lock.json')) ? 'install' : 'ci';
   const flags = ['--no-audit', '--no-fund', '--loglevel=error'];
   const stdio = ['inherit', 'ignore', 'inherit'];
-  if (!run('npm', [command, ...flags], { shell: windows, stdio })) process.exit(1);
+  const npm = (...values) => run('npm', [...values, ...flags], { shell: windows, stdio });
+  if (!npm(command)) process.exit(1);
+  // An install script brings Node.js, and some people have turned these scripts off.
+  if (!existsSync(node) && !npm('rebuild', 'node', '--ignore-scripts=false')) process.exit(1);
   writeFileSync(stamp, lock);
 }
 
