@@ -13,6 +13,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createSimulatedUser, type SimulatedUser } from '../simulated-user/simulated-user.ts';
 
@@ -75,8 +76,10 @@ async function open(profile: string, options: ChromeOptions): Promise<ChildProce
     process.env.ORVANE_BROWSER ?? 'chromium',
     [
       `--user-data-dir=${profile}`,
-      `--load-extension=${[extension, ...otherExtensions].join()}`,
       '--remote-debugging-port=0',
+      // Google Chrome only accepts extensions through this pipe.
+      '--remote-debugging-pipe',
+      '--enable-unsafe-extension-debugging',
       '--no-first-run',
       '--no-default-browser-check',
       '--password-store=basic',
@@ -87,13 +90,23 @@ async function open(profile: string, options: ChromeOptions): Promise<ChildProce
       ...browserArguments,
       'about:blank',
     ],
-    { stdio: 'ignore' },
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   );
+  const [input, output] = browser.stdio.slice(3) as unknown as [Writable, Readable];
+  for (const [id, path] of [extension, ...otherExtensions].entries()) {
+    input.write(`${JSON.stringify({ id, method: 'Extensions.loadUnpacked', params: { path } })}\0`);
+  }
   const end = Date.now() + START_MS;
   while (!existsSync(portFile(profile))) {
     if (browser.exitCode !== null || Date.now() > end) throw new Error('Chrome did not start.');
     await sleep(50);
   }
+  let answers = '';
+  for await (const text of output.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
+    answers += text;
+    if (answers.split('\0').length > otherExtensions.length + 1) break;
+  }
+  output.resume();
   return browser;
 }
 
