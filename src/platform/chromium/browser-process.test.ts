@@ -61,6 +61,20 @@ test("accepts host rules of developers, and requests pages in the app's language
   assert.equal(await user.evaluate(month), '一月');
 });
 
+test('starts with Chinese letters in the path of the profile, without a UTF-8 locale', async (t) => {
+  const { LC_ALL } = process.env;
+  process.env.LC_ALL = 'C';
+  t.after(() => {
+    if (LC_ALL === undefined) delete process.env.LC_ALL;
+    else process.env.LC_ALL = LC_ALL;
+  });
+  const own = createTestBrowser({ profileDirectory: join(settings, '浏览器') });
+  t.after(own.end);
+  await own.host.start();
+  const window = own.openFor(t);
+  await window.page.load(`file://${own.ownPagesDirectory}/splash.html`);
+});
+
 test('runs timers of a page in a hidden window at full speed', async (t) => {
   const window = browser.openFor(t);
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);

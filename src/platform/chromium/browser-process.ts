@@ -270,8 +270,12 @@ function browserEnvironment({
   language,
 }: BrowserProcessOptions): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return process.env;
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const isUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
   return {
     ...process.env,
+    // Otherwise the browser never responds if its profile has Chinese letters in its path.
+    ...(!isUnicode && { LC_ALL: 'C.UTF-8' }),
     PATH: `${createIdleTools(profileDirectory)}:${process.env.PATH}`,
     // Otherwise crash reports would go to the folder of the user's own browser.
     BREAKPAD_DUMP_LOCATION: crashFolder(profileDirectory),
