@@ -23,6 +23,11 @@ export const browserFailed: Bilingual = {
   en: 'The browser behind the Orvane AI window couldn’t start. Open Orvane AI again; if it still fails, update or reinstall the browser.',
 };
 
+export const browserForbidden: Bilingual = {
+  zh: '贵公司的浏览器策略不允许 Orvane AI 使用此浏览器。请联系管理员。',
+  en: 'A browser policy of your company keeps Orvane AI from using this browser. Ask your administrator.',
+};
+
 export function dataFolderUnusable(path: string): Bilingual {
   return {
     zh: `无法使用数据文件夹。请检查文件夹权限和磁盘剩余空间，然后重新打开 Orvane AI：${path}`,

@@ -10,7 +10,12 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { GraphicsLevel, ProcessLoss } from '../platform.ts';
-import { browserFailed, dataFolderUnusable, StartProblem } from '../start-problem.ts';
+import {
+  browserFailed,
+  browserForbidden,
+  dataFolderUnusable,
+  StartProblem,
+} from '../start-problem.ts';
 import { removeDesktopIcon } from './desktop-icon.ts';
 import { prepareFirstWindow } from './first-window.ts';
 import { protectKeychainCookies } from './keychain-cookies.ts';
@@ -66,6 +71,8 @@ const MINIMUM_DISK_SPACE = 8 * 1024 * 1024;
  * fails to.
  */
 const PROFILE_IN_USE = [0, 21];
+/** Matches the browser's messages if a policy of the user's company forbids what the app needs. */
+const FORBIDDEN = /disallowed by the system admin|blocked by policy/;
 
 /**
  * Starts the browser, runs `begin` with it, and returns the result. Retries while a browser that is
@@ -84,6 +91,9 @@ export async function startBrowserProcess<Result>(
     try {
       return await begin(attempt);
     } catch (error) {
+      if (attempt.isForbidden() || FORBIDDEN.test(describeError(error))) {
+        throw new StartProblem(browserForbidden, describeError(error));
+      }
       // The browser of a crashed app may need a moment to end.
       const isProfileInUse = PROFILE_IN_USE.includes(attempt.exitCode() ?? -1);
       if (!isProfileInUse || options.cancel.aborted || Date.now() > deadline) {
@@ -121,7 +131,9 @@ function launch(options: BrowserProcessOptions) {
   errors.setEncoding('utf8').on('data', (text: string) => {
     errorOutput = (errorOutput + text).slice(-1000);
   });
+  let isForbidden = false;
   createInterface({ input: errors }).on('line', (line) => {
+    isForbidden ||= FORBIDDEN.test(line);
     const loss = parseGraphicsLoss(line);
     if (loss) graphicsLost.emit(loss);
     else if (isNetworkLoss(line)) networkLost.emit();
@@ -160,6 +172,7 @@ function launch(options: BrowserProcessOptions) {
     onNetworkLost: networkLost.subscribe,
     exitCode: () => child.exitCode,
     errorOutput: () => errorOutput.trim(),
+    isForbidden: () => isForbidden,
     async stop() {
       if (endController.signal.aborted) return;
       isStopping = true;
@@ -210,8 +223,9 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
       .map((host) => `MAP ${host}:80 127.0.0.1:${options.outerPort}`)
       .join()}`,
     // Only isolated web apps may contain views. The two "additional" features report the window's
-    // state and position, and the last one removes its frame.
-    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove,UnframedIwa',
+    // state and position, and the last one removes its frame. Google can turn features off
+    // remotely, so those that are on by default are named, too.
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame,DesktopPWAsAdditionalWindowingControls,DesktopPWAsAdditionalWindowingControlsOnMove,UnframedIwa',
     // Gives frames of other local servers a process of their own, so that they can be told from
     // their page. By default, all ports of this computer are one site.
     '--enable-features=OriginKeyedProcessesByDefault',
@@ -227,6 +241,11 @@ function browserArguments(options: BrowserProcessOptions): readonly string[] {
     // of the page.
     '--disable-features=WebPayments',
     '--disable-blink-features=SharedWorker,FedCm',
+    // Otherwise, Google turns features on or off for some users of Chrome.
+    '--disable-variations-seed-fetch',
+    // On Windows, Chrome and Edge may replace their first process by one without the pipe.
+    '--do-not-de-elevate',
+    '--edge-skip-compat-layer-relaunch',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
