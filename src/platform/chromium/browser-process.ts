@@ -67,6 +67,14 @@ const PROFILE_TIMEOUT_MS = 20_000;
 /** With less disk space, the browser starts but never opens a window. */
 const MINIMUM_DISK_SPACE = 8 * 1024 * 1024;
 /**
+ * Makes the browser an X11 program, also on Wayland desktops. As a Wayland program, it stops drawing
+ * while its window is covered, so that the agent cannot click there. It could not place its window or
+ * bring it to the front either.
+ */
+const X11_SWITCH = '--ozone-platform=x11';
+/** Matches the browser's message on a Wayland desktop that runs no X11 programs. */
+const MISSING_X11 = /Missing X server/;
+/**
  * Exit codes of a browser that finds another one on its profile, and passes its command line on or
  * fails to.
  */
@@ -84,15 +92,23 @@ export async function startBrowserProcess<Result>(
 ): Promise<Result> {
   await endOtherBrowsers(options.profileDirectory);
   const deadline = Date.now() + PROFILE_TIMEOUT_MS;
+  let usesX11 = Boolean(process.env.DISPLAY) && !options.headless;
   for (;;) {
     removeForeignLock(options.profileDirectory);
     options.cancel.throwIfAborted();
-    const attempt = launch(options);
+    const attempt = launch({
+      ...options,
+      extraArguments: [...(usesX11 ? [X11_SWITCH] : []), ...options.extraArguments],
+    });
     try {
       return await begin(attempt);
     } catch (error) {
       if (attempt.isForbidden() || FORBIDDEN.test(describeError(error))) {
         throw new StartProblem(browserForbidden, describeError(error));
+      }
+      if (usesX11 && process.env.WAYLAND_DISPLAY && MISSING_X11.test(attempt.errorOutput())) {
+        usesX11 = false;
+        continue;
       }
       // The browser of a crashed app may need a moment to end.
       const isProfileInUse = PROFILE_IN_USE.includes(attempt.exitCode() ?? -1);
