@@ -19,7 +19,7 @@ import {
 import { removeDesktopIcon } from './desktop-icon.ts';
 import { prepareFirstWindow } from './first-window.ts';
 import { protectKeychainCookies } from './keychain-cookies.ts';
-import { endOtherBrowsers, recordBrowserProcess } from './other-browsers.ts';
+import { endBlockingBrowsers, endOtherBrowsers, recordBrowserProcess } from './other-browsers.ts';
 import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
 import { removeForeignLock } from './profile-lock.ts';
@@ -116,6 +116,7 @@ export async function startBrowserProcess<Result>(
         const reason = attempt.ended.aborted ? attempt.errorOutput() : describeError(error);
         throw new StartProblem(browserFailed, reason);
       }
+      await endBlockingBrowsers(options.profileDirectory);
       await sleep(200);
     }
   }

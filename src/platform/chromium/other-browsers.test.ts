@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { endOtherBrowsers, recordBrowserProcess } from './other-browsers.ts';
+import { endOtherBrowsers, findBrowsers, recordBrowserProcess } from './other-browsers.ts';
 
 test('ends browsers that a killed app or a desktop icon left on the profile, and no other program', async (t) => {
   const profile = mkdtempSync(join(tmpdir(), 'orvane-profile-'));
@@ -34,4 +34,17 @@ test('ends browsers that a killed app or a desktop icon left on the profile, and
   recordBrowserProcess(profile, other.pid ?? 0);
   await endOtherBrowsers(profile, 100);
   assert.equal(other.exitCode ?? other.signalCode, null);
+});
+
+test('finds the browser on the profile in the list of all Windows processes', () => {
+  const profile = String.raw`C:\Users\Mei Lin\AppData\Roaming\desk\browser`;
+  const list = [
+    '4 ',
+    String.raw`120 "C:\chrome.exe" --profile-directory=Default --user-data-dir="${profile}"`,
+    String.raw`121 "C:\chrome.exe" --type=renderer "--user-data-dir=${profile}"`,
+    String.raw`130 "C:\chrome.exe" "--user-data-dir=${profile}" --no-first-run`,
+    String.raw`140 "C:\chrome.exe"`,
+    String.raw`150 "C:\chrome.exe" "--user-data-dir=${profile}-old"`,
+  ];
+  assert.deepEqual(findBrowsers(list.join('\r\n'), profile), [120, 130]);
 });

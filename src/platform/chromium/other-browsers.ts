@@ -12,6 +12,7 @@ const GRACE_PERIOD_MS = 2_000;
 /** Timeout for a killed process to disappear. */
 const KILL_TIMEOUT_MS = 2_000;
 const TOOL_TIMEOUT_MS = 5_000;
+const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 
 /**
  * Saves the browser's process ID in the profile, so that the next start finds it if this app is
@@ -49,6 +50,35 @@ export async function endOtherBrowsers(
   );
 }
 
+/**
+ * Ends the browser to which a new one has just handed over. Only Windows needs this, where no lock
+ * names it. Reads the command lines of all processes, which takes a second.
+ */
+export async function endBlockingBrowsers(profileDirectory: string): Promise<void> {
+  if (process.platform !== 'win32') return;
+  const list = await powerShell(`Get-CimInstance Win32_Process |
+    ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`).catch(() => '');
+  for (const id of findBrowsers(list, profileDirectory)) endProcess(id, 'SIGTERM');
+}
+
+/**
+ * Returns the main processes that use the profile, without their helpers. Each line of the list is
+ * a process ID and a command line.
+ */
+export function findBrowsers(list: string, profileDirectory: string): readonly number[] {
+  return list
+    .split(/\r?\n/)
+    .filter((line) => isOnProfile(line, profileDirectory) && !line.includes('--type='))
+    .map((line) => Number.parseInt(line, 10));
+}
+
+/** Returns true if the command line names exactly this profile, with or without quotation marks. */
+function isOnProfile(commandLine: string, profileDirectory: string): boolean {
+  const [, rest] = commandLine.replaceAll('"', '').split(`--user-data-dir=${profileDirectory}`);
+  // On Linux, null characters separate the arguments.
+  return rest !== undefined && /^(\s|\0|$)/.test(rest);
+}
+
 async function untilEnded(
   id: number,
   profileDirectory: string,
@@ -79,7 +109,7 @@ async function usesProfile(id: number, profileDirectory: string): Promise<boolea
   if (id <= 0) return false;
   try {
     process.kill(id, 0);
-    return (await commandLineOf(id)).includes(`--user-data-dir=${profileDirectory}`);
+    return isOnProfile(await commandLineOf(id), profileDirectory);
   } catch {
     return false;
   }
@@ -87,15 +117,20 @@ async function usesProfile(id: number, profileDirectory: string): Promise<boolea
 
 async function commandLineOf(id: number): Promise<string> {
   if (process.platform === 'linux') return readFile(`/proc/${id}/cmdline`, 'utf8');
-  // In UTF-8, because a user name in the path may be Chinese.
-  const query = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-    (Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`;
-  const [tool, ...args] =
-    process.platform === 'win32'
-      ? ['powershell', '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', query]
-      : ['ps', '-ww', '-o', 'command=', '-p', String(id)];
-  const options = { timeout: TOOL_TIMEOUT_MS, windowsHide: true };
-  return (await promisify(execFile)(tool, args, options)).stdout;
+  if (process.platform === 'win32')
+    return powerShell(`(Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`);
+  return run('ps', '-ww', '-o', 'command=', '-p', String(id));
+}
+
+/** Prints in UTF-8, because a user name in a path may be Chinese. */
+function powerShell(script: string): Promise<string> {
+  const command = `[Console]::OutputEncoding = [Text.Encoding]::UTF8\n${script}`;
+  return run('powershell', '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command);
+}
+
+async function run(program: string, ...values: readonly string[]): Promise<string> {
+  const options = { timeout: TOOL_TIMEOUT_MS, windowsHide: true, maxBuffer: MAX_OUTPUT_BYTES };
+  return (await promisify(execFile)(program, values, options)).stdout;
 }
 
 /** Sends the signal to the process and its helpers, which share a process group if it leads one. */
