@@ -5,7 +5,7 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
-import { removeDesktopIcon } from './desktop-icon.ts';
+import { removeDesktopIcon, removeWindowsIcons } from './desktop-icon.ts';
 import { evaluateInPage } from './evaluate.ts';
 import {
   type NewView,
@@ -179,6 +179,7 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       const installUrlOrBundleUrl = `http://${OUTER_HOST}`;
       await browser.send('PWA.install', { ...app, installUrlOrBundleUrl });
       removeDesktopIcon();
+      removeWindowsIcons().catch(() => {});
       await browser.send('PWA.launch', app);
     });
     const found = targets.find(

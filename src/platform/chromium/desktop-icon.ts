@@ -1,8 +1,19 @@
-import { rmSync } from 'node:fs';
+import { execFile } from 'node:child_process';
+import { globSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { linuxUserFolder } from '../desktop/user-folders.ts';
 import { outerAppId } from './first-window.ts';
+
+const TOOL_TIMEOUT_MS = 30_000;
+/**
+ * PowerShell script that prints the folders in which Windows keeps icons. Prints in UTF-8, because
+ * they may have Chinese names.
+ */
+const WINDOWS_FOLDERS = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+  'Desktop', 'Programs' | ForEach-Object { [Environment]::GetFolderPath($_) }
+  "$env:APPDATA\\Microsoft\\Internet Explorer\\Quick Launch\\User Pinned\\TaskBar"`;
 
 /**
  * Removes the icon that the browser puts on a Linux desktop when it installs the outer page. That
@@ -16,5 +27,33 @@ export function removeDesktopIcon(): void {
     rmSync(join(desktop, `chrome-${outerAppId()}-Default.desktop`), { force: true });
   } catch {
     // A desktop that cannot be written to has no icon from us.
+  }
+}
+
+/**
+ * Removes the icons that the browser puts on the desktop, the start menu and the task bar of Windows
+ * when it installs the outer page. They are as harmful as the one on Linux. On macOS, the browser
+ * needs its icon to show the window.
+ */
+export async function removeWindowsIcons(): Promise<void> {
+  if (process.platform !== 'win32') return;
+  const values = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_FOLDERS];
+  const { stdout } = await promisify(execFile)('powershell', values, {
+    timeout: TOOL_TIMEOUT_MS,
+    windowsHide: true,
+  });
+  stdout.split('\r\n').filter(Boolean).forEach(removeShortcuts);
+}
+
+/** Removes the shortcuts to the outer page from the folder and its direct subfolders. */
+export function removeShortcuts(folder: string): void {
+  const command = Buffer.from(`--app-id=${outerAppId()}`, 'utf16le');
+  for (const name of globSync(['*.lnk', '*/*.lnk'], { cwd: folder })) {
+    const path = join(folder, name);
+    try {
+      if (readFileSync(path).includes(command)) rmSync(path);
+    } catch {
+      // Another program uses it.
+    }
   }
 }
