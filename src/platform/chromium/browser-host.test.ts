@@ -284,6 +284,29 @@ test("sets the badge of the app's icon", async (t) => {
   assert.equal(await outerPage.evaluate('badge'), 3);
 });
 
+test("has Windows's buttons in the window, because the browser draws none there", async (t) => {
+  const window = browser.openFor(t);
+  await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
+  window.show();
+  const outerPage = await openPage(browser.profileDirectory, 'app');
+  t.after(() => outerPage.close());
+  const press = (name: string) =>
+    outerPage.evaluate(`document.querySelector('.window-buttons .${name}').click()`);
+  await press('maximize');
+  await eventually(() => window.maximized);
+  await press('maximize');
+  await eventually(() => !window.maximized);
+  await press('minimize');
+  await eventually(() => window.minimized);
+  let requests = 0;
+  window.onClose(() => {
+    requests += 1;
+  });
+  await press('close').catch(() => {});
+  await eventually(() => window.destroyed);
+  assert.equal(requests, 1);
+});
+
 test('stops a browser that is still starting', async (t) => {
   const own = createTestBrowser();
   t.after(() => own.end());

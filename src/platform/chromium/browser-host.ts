@@ -124,6 +124,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const windows = new Set<OwnedWindow>();
   const titleBar = options.presentedSystem === 'linux';
   const menuButton = options.presentedSystem !== 'win32';
+  // A visible window on another system has buttons of its own above the page.
+  const windowButtons =
+    options.presentedSystem === 'win32' && (process.platform === 'win32' || options.headless);
   const menus = createMenus({ ...options, system: options.presentedSystem });
   const script = (name: string) =>
     readFileSync(join(options.ownPagesDirectory, 'platform', `${name}.js`), 'utf8');
@@ -169,7 +172,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     return createBrowserRun(process, {
       pageOrigin: options.pageOrigin,
       outerScript,
-      outerOptions: { name: options.name, titleBar, menuButton },
+      outerOptions: { name: options.name, titleBar, menuButton, windowButtons },
       partitionFolders,
       downloadsFolder: join(options.profileDirectory, 'downloads'),
       onBroken: lose,

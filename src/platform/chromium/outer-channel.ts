@@ -14,6 +14,8 @@ export interface OuterPageOptions {
   readonly titleBar: boolean;
   /** True if the window has a button for the application menu. */
   readonly menuButton: boolean;
+  /** True if the page draws the buttons to minimize, maximize and close the window. */
+  readonly windowButtons: boolean;
 }
 
 /** Size and position that a window will have when it appears. */
@@ -129,6 +131,9 @@ export interface ViewOperations {
   close(): void;
 }
 
+/** The button "maximize" also restores a maximized window. */
+export type WindowButton = 'minimize' | 'maximize' | 'close';
+
 export type OuterWindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
 export type OuterEvent =
@@ -152,6 +157,7 @@ export type OuterEvent =
   | { readonly type: 'key'; readonly pressed: PressedKey }
   /** The user has clicked the menu button. */
   | { readonly type: 'menu' }
+  | { readonly type: 'window-button'; readonly name: WindowButton }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
 

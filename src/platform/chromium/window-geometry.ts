@@ -25,6 +25,8 @@ type GeometryMembers = Pick<
 export interface WindowGeometry extends GeometryMembers {
   /** Shows the window without giving it the focus. */
   show(): void;
+  /** Maximizes the window, or restores a maximized one. */
+  toggleMaximized(): void;
   /** Queues work that changes the window's state. It is skipped if the window is closed by then. */
   enqueue(work: (window: BrowserWindow) => Promise<unknown>): void;
   /** Call when the outer page reports the window's state. */
@@ -166,6 +168,11 @@ export function createWindowGeometry({
     maximize() {
       maximized = true;
       if (shown) maximizeShown();
+    },
+    toggleMaximized() {
+      maximized = !maximized;
+      if (maximized) maximizeShown();
+      else setState('normal');
     },
     setFullScreen(fullScreen) {
       if (fullScreen === (state === 'fullscreen')) return;

@@ -15,7 +15,7 @@ import type { BrowserWindow } from './browser-window.ts';
 import { copyPictureAt } from './copy-picture.ts';
 import type { PageDocument } from './documents.ts';
 import { evaluateInPage } from './evaluate.ts';
-import type { MenuPosition } from './outer-channel.ts';
+import type { MenuPosition, WindowButton } from './outer-channel.ts';
 import { createPage, type PageContext } from './page.ts';
 import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
 import { reportKeyboardFocus } from './view.ts';
@@ -62,6 +62,11 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
   const geometry = createWindowGeometry({ opening, browser, options, onListenerError });
   const focus = createWindowFocus({ checkParts: checkFocus, onListenerError });
   const input = createWindowInput();
+  const windowButtons: Readonly<Record<WindowButton, () => void>> = {
+    minimize: geometry.minimize,
+    maximize: geometry.toggleMaximized,
+    close: requestClose,
+  };
   let destroyed = false;
   let closing = false;
 
@@ -123,6 +128,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
       else if (event.type === 'stray-key') input.returnKey(event);
       else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
+      else if (event.type === 'window-button') windowButtons[event.name]();
     });
     const { width, height, position, minimumWidth, minimumHeight } = options;
     void window

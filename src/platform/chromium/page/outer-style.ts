@@ -68,6 +68,26 @@ controlledframe {
 .menu-button:hover, .menu-button:has(~ .application[open]) { background: light-dark(#00000010, #ffffff16); }
 .menu-button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: -3px; }
 
+/* As large as the buttons of other windows, in the corner that the page leaves free. */
+.window-buttons { position: absolute; inset: 0 0 auto auto; z-index: 3; display: flex; app-region: no-drag; }
+.window-buttons button {
+  width: 46px;
+  height: 36px;
+  padding: 0;
+  border: 0;
+  background: none;
+  color: light-dark(#1b1d1b, #f1f0ec);
+}
+.window-buttons svg { display: block; width: 10px; height: 10px; margin: auto; fill: none; stroke: currentColor; }
+.window-buttons button:hover { background: light-dark(#00000012, #ffffff1a); }
+.window-buttons button:active { background: light-dark(#0000000a, #ffffff12); }
+.window-buttons .close:hover { background: #c42b1c; color: #ffffff; }
+.window-buttons .close:active { background: #b3271a; color: #ffffff; }
+.window-buttons button:focus-visible { outline: 2px solid light-dark(#1f5c4e, #9bd6c5); outline-offset: -3px; }
+@media (display-state: fullscreen) {
+  .window-buttons { display: none; }
+}
+
 dialog {
   box-sizing: border-box;
   width: min(440px, calc(100vw - 48px));
@@ -178,7 +198,7 @@ dialog.menu button:focus { outline: 0; background: light-dark(#1f5c4e, #2f6f60);
 .menu button:is(:focus, :disabled) kbd { color: inherit; }
 .menu button:disabled { color: light-dark(#a3a69e, #6b6c69); }
 
-.alone .view, .alone .menu-button { display: none; }
+.alone :is(.view, .menu-button, .window-buttons) { display: none; }
 .alone dialog {
   width: 100%;
   /* Nearly the final width, because the window is still tiny when the height of the text is measured. */

@@ -9,6 +9,7 @@ import { outerStyle } from './outer-style.ts';
 import { pressedKey } from './shortcuts.ts';
 import { reportTyping } from './typing.ts';
 import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
+import { createWindowButtons } from './window-buttons.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
 
@@ -45,6 +46,7 @@ document.body.classList.toggle('real-mac', navigator.platform.startsWith('Mac'))
 document.body.replaceChildren(dragStrip, pageControls);
 if (options.menuButton)
   document.body.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
+if (options.windowButtons) document.body.append(createWindowButtons());
 
 // This also happens when the window itself receives the focus.
 addEventListener('focus', () => {
