@@ -88,7 +88,7 @@ test('ignores the case of variable names on Windows', () => {
     platform: 'win32',
     environment: { path: 'C:\\bin', ravk_feishu_bot_token: 'stale', No_Color: '' },
   });
-  assert.equal(detached, true);
+  assert.equal(detached, false);
   assert.equal(env.Path, 'C:\\home\\.desktop-bin;C:\\bin');
   assert.equal(env.NODE_COMPILE_CACHE, 'C:\\home\\cache\\compile-cache');
   for (const name of ['path', 'ravk_feishu_bot_token', 'No_Color']) assert.ok(!(name in env), name);

@@ -106,8 +106,9 @@ export function buildHarnessSpawnOptions(
     cwd: launchDirectory,
     env: childEnvironment(home, settings, platform),
     stdio: ['pipe', 'pipe', 'pipe'],
+    // On Windows, a detached process has no console, so each command of the agent would open one.
     windowsHide: true,
-    detached: platform === 'win32',
+    detached: false,
   };
 }
 
