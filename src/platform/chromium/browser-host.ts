@@ -63,7 +63,7 @@ export interface BrowserHostOptions {
   readonly partitionsDirectory: string;
   /** Folder of the app's own pages, the only files that pages can load. */
   readonly ownPagesDirectory: string;
-  /** Called when the user chooses "Quit" in the menu. */
+  /** Called when the user chooses "Quit" in a menu of the app, or on macOS of the browser. */
   readonly quit: () => void;
   readonly log: Log;
 }
@@ -164,7 +164,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       const current = run?.process === process;
       if (current) endRun();
       void process.stop().then(() => {
-        if (current) lost.emit();
+        if (!current) return;
+        if (process.wasQuit()) options.quit();
+        else lost.emit();
       });
     };
     process.ended.addEventListener('abort', lose);
@@ -269,6 +271,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         files,
         downloads,
         onProcessLost: processLost.emit,
+        quit: options.quit,
         onClosed() {
           windows.delete(owned);
           if (windows.size === 0) allClosed.emit();

@@ -45,6 +45,11 @@ export interface BrowserProcess {
   readonly connection: ProtocolConnection;
   /** Fires when the process has ended, for any reason. */
   readonly ended: AbortSignal;
+  /**
+   * Returns true if the user has quit the browser itself. Only macOS offers that, with an icon of
+   * the browser next to that of the app.
+   */
+  wasQuit(): boolean;
   onGraphicsLost(listener: (loss: ProcessLoss) => void): Unsubscribe;
   /** Calls the listener when the browser has replaced its crashed network process. */
   onNetworkLost(listener: () => void): Unsubscribe;
@@ -158,6 +163,7 @@ function launch(options: BrowserProcessOptions) {
   const endController = new AbortController();
   /** True if the app has asked the browser to end. */
   let isStopping = false;
+  let wasQuit = false;
   const kill = () => {
     isStopping = true;
     killGroup(child);
@@ -172,6 +178,7 @@ function launch(options: BrowserProcessOptions) {
   };
   child.once('exit', (code, signal) => {
     if (!isStopping) {
+      wasQuit = code === 0 && process.platform === 'darwin';
       const [last = ''] = errorOutput.trim().split('\n').slice(-1);
       options.log(`[platform] the browser ended by itself (${signal ?? `code ${code}`}) ${last}`);
     }
@@ -185,6 +192,7 @@ function launch(options: BrowserProcessOptions) {
   return {
     connection,
     ended: endController.signal,
+    wasQuit: () => wasQuit,
     onGraphicsLost: graphicsLost.subscribe,
     onNetworkLost: networkLost.subscribe,
     exitCode: () => child.exitCode,

@@ -38,6 +38,7 @@ export interface WindowDependencies extends PageContext, ThemeAndLanguage {
   /** Runs a script in a page that may use the clipboard. */
   readonly runScript: (expression: string) => Promise<unknown>;
   readonly onClosed: () => void;
+  readonly quit: () => void;
 }
 
 export interface OwnedWindow {
@@ -120,7 +121,13 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
       expression: 'addEventListener("beforeunload", (event) => event.preventDefault())',
       userGesture: true,
     });
-    void outerPage.ended.then(() => finish(true));
+    void outerPage.ended.then(() => {
+      // On macOS, another process of the browser shows the window, and has a menu with "Quit". That
+      // ends the process, which closes the window without a question.
+      const isQuit = process.platform === 'darwin' && !destroyed && !closing;
+      finish(true);
+      if (isQuit) dependencies.quit();
+    });
     window.onEvent((event) => {
       if (event.type === 'focus') focus.update(window, event.focused);
       else if (event.type === 'window') geometry.update(event);
