@@ -30,6 +30,7 @@ const browser = createBrowserHost({
   iconPath: join(resources, 'app-icon.png'),
   ownPagesDirectory: resources,
   quit() {},
+  openElsewhere() {},
   log: console.error,
 });
 process.once('exit', () => {

@@ -60,8 +60,9 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     const profileDirectory = join(identity.path('userData'), 'browser');
     const partitionsDirectory = join(identity.path('userData'), PARTITIONS_FOLDER);
     for (const path of [profileDirectory, partitionsDirectory]) setAsideUnless('folder', path);
+    const executable = requireBrowser(settings.browser);
     host = createBrowserHost({
-      executable: requireBrowser(settings.browser),
+      executable,
       profileDirectory,
       partitionsDirectory,
       headless: settings.headless,
@@ -75,6 +76,10 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       iconPath: identity.icon,
       ownPagesDirectory: identity.resourcesDirectory,
       quit: () => application.quit(),
+      openElsewhere(address) {
+        // Only macOS leads users here who want an empty window of their own browser.
+        if (address || realSystem === 'darwin') void tools.openUserBrowser(executable, address);
+      },
       log,
     });
     return host;

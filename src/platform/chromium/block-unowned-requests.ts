@@ -14,17 +14,19 @@ export function blockUnownedRequests(
   targets: Targets,
   {
     isAppOrigin,
+    isForeignWindow,
     pageOrigin,
   }: {
     /** Returns true if the app shows a page of this origin. */
     readonly isAppOrigin: (origin: string) => boolean;
+    readonly isForeignWindow: (targetId: string) => boolean;
     readonly pageOrigin: string | undefined;
   },
 ): void {
   browser.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
     // Pages may not open windows. A window opened with "noopener" would send its first request,
     // with the app's cookies, before it is closed.
-    const isNewWindow = targets.get(frameId)?.openerId !== undefined;
+    const isNewWindow = targets.get(frameId)?.openerId !== undefined || isForeignWindow(frameId);
     // The requests of a service worker pass no filter. So a guest's worker never gets its script.
     const isServiceWorker = 'Service-Worker' in request.headers;
     if (isNewWindow || (isServiceWorker && !isAppOrigin(new URL(request.url).origin))) {

@@ -30,7 +30,7 @@ import type { BrowserWindow } from './browser-window.ts';
 import { evaluateInPage } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
 import { showNotification } from './notifications.ts';
-import { type OuterServer, startOuterServer } from './outer-server.ts';
+import { OUTER_ORIGIN, type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
 import { showMessage } from './show-message.ts';
@@ -65,6 +65,11 @@ export interface BrowserHostOptions {
   readonly ownPagesDirectory: string;
   /** Called when the user chooses "Quit" in a menu of the app, or on macOS of the browser. */
   readonly quit: () => void;
+  /**
+   * Called with the address of a window that somebody else has opened in the app's browser, or with
+   * "" for an empty one. That window is closed.
+   */
+  readonly openElsewhere: (address: string) => void;
   readonly log: Log;
 }
 
@@ -79,6 +84,8 @@ export interface BrowserHost {
    * `onClosed`.
    */
   onLost(listener: () => void): Unsubscribe;
+  /** Calls the listener when the user opens the icon that the browser has made for the app. */
+  onReopened(listener: () => void): Unsubscribe;
   readonly onProcessLost: Application['onProcessLost'];
   readonly graphicsStatus: Application['graphicsStatus'];
 
@@ -118,6 +125,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     log(`[platform] a listener failed: ${describeError(error)}`);
   const { theme, setSystemDark } = createTheme(onListenerError);
   const lost = createSignal<[]>(onListenerError);
+  const reopened = createSignal<[]>(onListenerError);
   const processLost = createSignal<[LostProcess]>(onListenerError);
   const allClosed = createSignal<[]>(onListenerError);
   const handlers = new Map<string, PageRequestHandler>();
@@ -182,6 +190,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         if (event.type === 'system-theme') setSystemDark(event.dark);
         else if (event.type === 'work-areas') workAreas = event.areas;
       },
+      onForeignWindow(address) {
+        if (address.startsWith(OUTER_ORIGIN)) reopened.emit();
+        else options.openElsewhere(/^https?:/.test(address) ? address : '');
+      },
       isAppOrigin: (origin) =>
         [...windows].some(({ window }) => URL.parse(window.page.address)?.origin === origin),
     });
@@ -241,6 +253,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       await process?.stop();
     },
     onLost: lost.subscribe,
+    onReopened: reopened.subscribe,
     onProcessLost: processLost.subscribe,
     async graphicsStatus() {
       const { browser } = requireRun().process.connection;

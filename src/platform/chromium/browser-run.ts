@@ -6,6 +6,7 @@ import {
   createBrowserWindows,
 } from './browser-window.ts';
 import { type Downloads, followDownloads } from './downloads.ts';
+import { closeForeignWindows } from './foreign-windows.ts';
 import type { OuterEvent } from './outer-channel.ts';
 import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
 import { createServicePage } from './service-page.ts';
@@ -40,6 +41,8 @@ export async function createBrowserRun(
     readonly onBroken: () => void;
     /** Returns true if the app shows a page of this origin. */
     readonly isAppOrigin: (origin: string) => boolean;
+    /** Called with the address of a window that the app has not opened. That window is closed. */
+    readonly onForeignWindow: (address: string) => void;
   },
 ): Promise<BrowserRun> {
   const { browser } = process.connection;
@@ -50,8 +53,12 @@ export async function createBrowserRun(
       origin: OUTER_ORIGIN,
     });
   }
+  const isForeignWindow = closeForeignWindows(browser, {
+    isLaunching: () => browserWindows.isLaunching(),
+    onForeignWindow: options.onForeignWindow,
+  });
   const targets = followTargets(browser);
-  blockUnownedRequests(browser, targets, options);
+  blockUnownedRequests(browser, targets, { ...options, isForeignWindow });
   const browserWindows = createBrowserWindows({ ...options, process, targets });
   const open = async () => {
     const window = await browserWindows.open();

@@ -62,9 +62,14 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   const knownTargets = new Set<string>();
   const views = new Set<View>();
   const enqueue = createQueue();
+  let isLaunching = false;
 
   async function open(): Promise<BrowserWindow> {
-    const targetId = await launchOuterPage(AbortSignal.any([ended, awakeTimeout(OPEN_TIMEOUT_MS)]));
+    isLaunching = true;
+    const timeout = AbortSignal.any([ended, awakeTimeout(OPEN_TIMEOUT_MS)]);
+    const targetId = await launchOuterPage(timeout).finally(() => {
+      isLaunching = false;
+    });
     const [outerPage, { windowId }] = await Promise.all([
       connection.attach(targetId),
       browser.send('Browser.getWindowForTarget', { targetId }),
@@ -195,6 +200,8 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
   return {
     /** Opens one window at a time, because the new one is only recognized by an unknown target. */
     open: () => enqueue(open),
+    /** Returns true until the browser has created the window that `open` has requested. */
+    isLaunching: () => isLaunching,
     /** Returns any open view of the partition. */
     viewIn: (partition: string) => [...views].find((view) => view.partition === partition),
   };

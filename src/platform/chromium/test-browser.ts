@@ -50,6 +50,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
     iconPath: join(ownPagesDirectory, 'app-icon.png'),
     ownPagesDirectory,
     quit() {},
+    openElsewhere() {},
     log: () => {},
     ...options,
   });

@@ -77,6 +77,7 @@ export function createApplication(options: {
     if (!browser) {
       browser = options.browser();
       browser.onLost(browserLost.emit);
+      browser.onReopened(() => secondInstance.emit([]));
       browser.onProcessLost(processLost.emit);
       browser.onAllWindowsClosed(allWindowsClosed.emit);
     }

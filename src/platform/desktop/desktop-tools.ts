@@ -11,6 +11,11 @@ import { systemCommands, type ToolCommand, type ToolOperations } from './tool-co
 export interface DesktopTools
   extends Pick<Platform, 'openExternal' | 'openPath' | 'revealPath' | 'trashPath'>,
     Pick<Dialogs, 'showError'> {
+  /**
+   * Opens the address in the user's own browser, also if that is the program which the app runs
+   * itself. Returns why it failed, or "".
+   */
+  openUserBrowser(program: string, address: string): Promise<string>;
   pick(options: PickOptions): Promise<readonly string[]>;
   pickSavePath(options: SaveOptions): Promise<string | undefined>;
 }
@@ -53,13 +58,12 @@ export function createDesktopTools(options: {
   }
 
   /** Returns why it failed, or "". */
-  async function open(
-    operation: 'open-external' | 'open-path' | 'reveal-path',
-    target: string,
-  ): Promise<string> {
+  async function open<
+    Operation extends 'open-external' | 'open-user-browser' | 'open-path' | 'reveal-path',
+  >(operation: Operation, ...values: ToolOperations[Operation]): Promise<string> {
     return standIn
-      ? runAction(command(operation, target))
-      : launch(command(operation, target), system);
+      ? runAction(command(operation, ...values))
+      : launch(command(operation, ...values), system);
   }
 
   async function pickSavePath(options: SaveOptions): Promise<string | undefined> {
@@ -84,6 +88,8 @@ export function createDesktopTools(options: {
       const failure = await open('open-external', href);
       if (failure) throw new Error(failure);
     },
+    openUserBrowser: (program: string, address: string) =>
+      open('open-user-browser', program, address),
     openPath: (path: string) => open('open-path', absolute(path)),
     revealPath: (path: string) => open('reveal-path', absolute(path)),
     trashPath: (path: string) => runAction(command('trash-path', absolute(path))),

@@ -19,6 +19,8 @@ type Pick = readonly [title: string, separator: string, filter: string, ending: 
 /** Operations and their values. A dialog prints what the user has chosen, or nothing. */
 export interface ToolOperations {
   'open-external': readonly [address: string];
+  /** Opens the address, or an empty window without one, in a browser that the app runs itself. */
+  'open-user-browser': readonly [program: string, address: string];
   'open-path': readonly [path: string];
   'reveal-path': readonly [path: string];
   'trash-path': readonly [path: string];
@@ -41,6 +43,7 @@ type Commands = {
 export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   linux: {
     'open-external': (address) => run('xdg-open', address),
+    'open-user-browser': (_program, address) => run('xdg-open', address),
     'open-path': (path) => run('xdg-open', path),
     'reveal-path': (path) => ({
       ...run(
@@ -77,6 +80,10 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   },
   darwin: {
     'open-external': (address) => run('open', address),
+    // A new process uses the user's own profile, or hands over to the browser that does. Without
+    // "-n", the system activates the app's browser.
+    'open-user-browser': (program, address) =>
+      run('open', '-n', '-a', bundleOf(program), ...(address ? ['--args', address] : [])),
     'open-path': (path) => run('open', path),
     'reveal-path': (path) => run('open', '-R', path),
     'trash-path': (path) =>
@@ -110,6 +117,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
   },
   win32: {
     'open-external': (address) => powerShell(OPEN, address),
+    'open-user-browser': (_program, address) => powerShell(OPEN, address),
     'open-path': (path) => powerShell(OPEN, path),
     // Windows paths cannot contain quotation marks.
     'reveal-path': (path) =>
@@ -150,6 +158,11 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
 
 function run(program: string, ...values: readonly string[]): ToolCommand {
   return { program, arguments: values };
+}
+
+/** Returns the folder of a macOS application from the path of its program. */
+function bundleOf(program: string): string {
+  return program.replace(/\/Contents\/MacOS\/[^/]*$/, '');
 }
 
 function zenity(...values: readonly string[]): ToolCommand {
