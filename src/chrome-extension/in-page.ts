@@ -58,6 +58,8 @@ function begin(): void {
   let strayUntil = 0;
 
   port.onMessage.addListener(async (view: OverlayState) => {
+    // A message can still arrive when the user goes back to the page.
+    if (isOver) return;
     yielded = view.yielded;
     const now = performance.now();
     if (view.arrival === 'expected') strayUntil = now + ARRIVAL_TIMEOUT_MS;
