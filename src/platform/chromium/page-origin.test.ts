@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
 import { processesOf } from '../../../tests/support/processes.ts';
+import { eventually } from '../../../tests/support/until.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
@@ -38,7 +39,8 @@ test('starts the first page of a server in the process of the splash page', asyn
   );
 
   await user.evaluate(`history.pushState(null, '', '${ownAddress}')`);
-  assert.equal(page.address, ownAddress, 'a page cannot pass for one of the app');
+  await eventually(() => page.address === ownAddress);
+  // A page cannot pass for one of the app.
   const answer = `fetch('${ownAddress}').then(() => 'read', () => 'refused')`;
   assert.equal(await user.evaluate(answer), 'refused');
 
