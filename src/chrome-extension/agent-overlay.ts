@@ -104,7 +104,9 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   host.popover = 'manual';
   // Screen readers find the same in the app. Here, the agent would also read it as a part of the page.
   host.ariaHidden = 'true';
-  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
+  const pressEvents = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const;
+  // A page that cancels touches would also cancel the click that follows.
+  for (const type of [...pressEvents, 'touchstart', 'touchend'] as const) {
     root.addEventListener(type, (event) => {
       if (type === 'pointerdown') pressedAt = event.timeStamp;
       if (type === 'mousedown') keepFocus(event);
