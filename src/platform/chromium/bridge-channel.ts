@@ -20,6 +20,8 @@ export type PageMessage =
   | { readonly type: 'focus'; readonly focused: boolean }
   /** The user has pressed a mouse button, which gives the page the focus. */
   | { readonly type: 'press' }
+  /** The user has scrolled or zoomed with a finger, which also gives the page the focus. */
+  | { readonly type: 'touch-scroll' }
   /** The user types in the page, or pauses. */
   | { readonly type: 'typing'; readonly typing: boolean }
   | ({ readonly type: 'stray-key' } & InterceptedKey)

@@ -110,6 +110,8 @@ export interface ViewOperations {
    * page.
    */
   receivedFocus(byClick: boolean): void;
+  /** Call when the user has scrolled the view's page with a finger. */
+  scrolledByTouch(): void;
   /**
    * Gives the view the focus until `returnFocus`. Returns false if that fails, such as during a
    * message.

@@ -30,5 +30,6 @@ export interface View {
 /** Tells the outer page that the view has the focus, if the message of the view's page says so. */
 export function reportKeyboardFocus(view: View, message: PageMessage): void {
   if (message.type === 'press') view.tell('receivedFocus', true);
+  else if (message.type === 'touch-scroll') view.tell('scrolledByTouch');
   else if (message.type === 'focus' && message.focused) view.tell('receivedFocus', false);
 }

@@ -11,9 +11,24 @@ let owner: Element | null = null;
 let clickedAt = Number.NEGATIVE_INFINITY;
 let returnedAt = Number.NEGATIVE_INFINITY;
 
+/** Element that had the focus before `focusedView`, and when that changed. */
+let previous: Element | null = null;
+let changedAt = Number.NEGATIVE_INFINITY;
+/** Element that loses the focus by the current touch or click. */
+let losing: Element | null = null;
+
 addEventListener('focusin', () => {
   focusedView = null;
 });
+
+function setFocusedView(view: HTMLElement): void {
+  const current = focusedView ?? document.activeElement;
+  if (current !== view) {
+    previous = current;
+    changedAt = performance.now();
+  }
+  focusedView = view;
+}
 
 /** Call when the page in a view reports that it has the focus. */
 export function recordKeyboardFocus(view: HTMLElement, byClick: boolean): void {
@@ -21,15 +36,28 @@ export function recordKeyboardFocus(view: HTMLElement, byClick: boolean): void {
   if (!byClick) {
     // A view that got the focus back may report that late, when the user has already clicked
     // elsewhere.
-    if (now - clickedAt > REPORT_DELAY_MS) focusedView = view;
+    if (now - clickedAt > REPORT_DELAY_MS) setFocusedView(view);
     return;
   }
-  focusedView = view;
+  setFocusedView(view);
+  losing = now - changedAt < REPORT_DELAY_MS ? previous : null;
   clickedAt = now;
   // The user has clicked while the agent had borrowed the focus for another view, or just after
   // that.
   if (owner) owner = view;
   else if (now - returnedAt < REPORT_DELAY_MS) view.focus();
+}
+
+/**
+ * Call when the user has scrolled the view's page with a finger. The browser gives the focus to a
+ * page at the first touch, though the user may be typing elsewhere.
+ */
+export function undoTouchFocus(view: HTMLElement): void {
+  if (focusedView !== view || !(losing instanceof HTMLElement)) return;
+  // The browser still reports this element as focused, and would ignore `focus()`.
+  losing.blur();
+  losing.focus();
+  losing = null;
 }
 
 /**

@@ -148,7 +148,24 @@ function followFocus(): () => void {
   addEventListener('focus', follow);
   addEventListener('blur', follow);
   follow();
-  addEventListener('pointerdown', () => send({ type: 'press' }), { capture: true });
+  let hasSelected = false;
+  addEventListener(
+    'pointerdown',
+    () => {
+      hasSelected = false;
+      send({ type: 'press' });
+    },
+    { capture: true },
+  );
+  // A finger that rests first selects a word, and the user may want to copy that.
+  const onLongPress = () => {
+    hasSelected = true;
+  };
+  addEventListener('contextmenu', onLongPress, { capture: true });
+  const onTouchScroll = () => {
+    if (!hasSelected) send({ type: 'touch-scroll' });
+  };
+  addEventListener('pointercancel', onTouchScroll, { capture: true });
   return () => {
     if (document.activeElement instanceof HTMLIFrameElement) follow();
   };

@@ -2,7 +2,12 @@ import type { GuestPosition, RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPosition } from '../outer-channel.ts';
 import { type ControlledFrame, interceptRequests, stopIntercepting } from './controlled-frame.ts';
 import { createCookieIsolation } from './cookie-isolation.ts';
-import { borrowKeyboardFocus, recordKeyboardFocus, returnKeyboardFocus } from './keyboard-focus.ts';
+import {
+  borrowKeyboardFocus,
+  recordKeyboardFocus,
+  returnKeyboardFocus,
+  undoTouchFocus,
+} from './keyboard-focus.ts';
 import { sendOuterEvent } from './outer-event.ts';
 import { downloadPdfFiles } from './pdf-files.ts';
 import { createViewDialogs, type ViewDialogs } from './view-dialogs.ts';
@@ -84,6 +89,7 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
       },
       reload: () => element.reload(),
       receivedFocus: (byClick) => recordKeyboardFocus(element, byClick),
+      scrolledByTouch: () => undoTouchFocus(element),
       borrowFocus: () => borrowKeyboardFocus(element),
       returnFocus() {
         const owner = returnKeyboardFocus();
