@@ -160,6 +160,8 @@ export type OuterEvent =
   /** The user has clicked the menu button. */
   | { readonly type: 'menu' }
   | { readonly type: 'window-button'; readonly name: WindowButton }
+  /** The user has zoomed the whole window with two fingers. */
+  | { readonly type: 'pinch' }
   | { readonly type: 'work-areas'; readonly areas: readonly Bounds[] }
   | { readonly type: 'view'; readonly id: string; readonly event: ViewEvent };
 

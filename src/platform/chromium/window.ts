@@ -136,6 +136,8 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
       else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
       else if (event.type === 'window-button') windowButtons[event.name]();
+      else if (event.type === 'pinch')
+        outerPage.tell('Emulation.setPageScaleFactor', { pageScaleFactor: 1 });
     });
     const { width, height, position, minimumWidth, minimumHeight } = options;
     void window

@@ -90,6 +90,10 @@ const refuseZoom = (event: WheelEvent) => {
 addEventListener('wheel', refuseZoom, { passive: false });
 addEventListener('resize', undoWindowZoom);
 undoWindowZoom();
+// A pinch in any view also zooms the window with its title bar. Only the process can undo that.
+visualViewport?.addEventListener('resize', () => {
+  if (visualViewport?.scale !== 1) sendOuterEvent({ type: 'pinch' });
+});
 addEventListener('contextmenu', (event) => event.preventDefault());
 
 function inPageDialog(target: EventTarget | null): boolean {
