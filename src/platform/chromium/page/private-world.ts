@@ -30,6 +30,8 @@ declare const tellProcess: (text: string) => void;
  */
 const MESSAGE_LIMIT = 12_000_000;
 const TITLE_LIMIT = 1000;
+/** Longest time between the keys for "select all" and the menu that the browser asks for then. */
+const SELECT_ALL_MS = 200;
 
 /** Messages from before `connect`. */
 let earlyMessages: string[] | undefined = [];
@@ -101,11 +103,19 @@ const zoom = (larger: boolean) => {
   if (options.isAppPage || window === window.top) send({ type: 'wheel-zoom', larger });
 };
 interceptWheelZoom(zoom, options);
+let shortcutAt = Number.NEGATIVE_INFINITY;
+const noteShortcut = ({ ctrlKey, metaKey, timeStamp }: KeyboardEvent) => {
+  if (ctrlKey || metaKey) shortcutAt = timeStamp;
+};
+addEventListener('keydown', noteShortcut, { capture: true });
 blockBrowserCommands((event) => {
   // In a web page, the agent presses keys, too, and they must not be commands for the app.
   if (!options.isAppPage) return;
   if (event instanceof KeyboardEvent) send({ type: 'key', pressed: pressedKey(event) });
-  else send({ type: 'context-menu', target: describeTarget(event) });
+  // When the user has tapped a field, the browser also asks for a menu after "select all". A menu
+  // would take the text that the user types next.
+  else if (event.button !== -1 || event.timeStamp - shortcutAt > SELECT_ALL_MS)
+    send({ type: 'context-menu', target: describeTarget(event) });
 });
 
 function connectPageWorld(secrets: PageBridgeSecrets): void {
