@@ -48,6 +48,8 @@ export interface BrowserWindowsOptions {
 }
 
 const OPEN_TIMEOUT_MS = 60_000;
+/** Interval at which a new window gets its script again until it reports that it is ready. */
+const PREPARE_INTERVAL_MS = 5000;
 /**
  * Target types of the outer page in a new and in an open window. Its installation uses another
  * type.
@@ -88,13 +90,19 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       }
       events.emit(event);
     });
-    outerPage.tell('Page.enable');
-    outerPage.tell('Runtime.enable');
-    outerPage.tell('Runtime.addBinding', { name: 'tellProcess' });
-    outerPage.tell('Page.addScriptToEvaluateOnNewDocument', {
-      source: runInOuterPage(options.outerScript, options.outerOptions),
-      runImmediately: true,
-    });
+    const prepare = () => {
+      outerPage.tell('Page.enable');
+      outerPage.tell('Runtime.enable');
+      outerPage.tell('Runtime.addBinding', { name: 'tellProcess' });
+      outerPage.tell('Page.addScriptToEvaluateOnNewDocument', {
+        source: runInOuterPage(options.outerScript, options.outerOptions),
+        runImmediately: true,
+      });
+    };
+    prepare();
+    // On a very busy computer, the page once started without the script.
+    const repeat = setInterval(prepare, PREPARE_INTERVAL_MS);
+    void Promise.race([ready.promise, outerPage.ended]).then(() => clearInterval(repeat));
 
     const call: BrowserWindow['call'] = (operation, ...values) =>
       evaluateInPage(outerPage, `outer.${operation}(${toArguments(values)})`);
@@ -213,7 +221,9 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
  */
 function runInOuterPage(script: string, options: OuterPageOptions): string {
   return `if (location.protocol === 'isolated-app:') {
-    const run = () => ((options) => {${script}})(${JSON.stringify(options)});
+    const run = () => {
+      if (!globalThis.outer) ((options) => {${script}})(${JSON.stringify(options)});
+    };
     if (document.body) run();
     else document.addEventListener('DOMContentLoaded', run);
   }`;
