@@ -14,6 +14,8 @@ interface Load {
   readonly fail: (code: string) => void;
   /** The browser's ID of the load, once the browser has accepted it. */
   loaderId?: string | undefined;
+  /** True if the page has navigated within its document before the browser accepted the load. */
+  hasMovedWithinPage?: boolean;
 }
 
 /**
@@ -116,7 +118,8 @@ export function createNavigation(options: {
     const failure = result ? result.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));
     load.loaderId = result?.loaderId ?? WITHIN_PAGE;
-    if (load.loaderId === loadedId) settle();
+    const isWithinPage = load.loaderId === WITHIN_PAGE && load.hasMovedWithinPage;
+    if (load.loaderId === loadedId || isWithinPage) settle();
   }
 
   function settle(): void {
@@ -145,6 +148,8 @@ export function createNavigation(options: {
         if (id !== frameId) return;
         if (frame) frame = { ...frame, url, urlFragment: '' };
         if (current?.loaderId === WITHIN_PAGE) settle();
+        // On a busy computer, this event can arrive before the response to `Page.navigate`.
+        else if (current) current.hasMovedWithinPage = true;
       });
       session.on('Page.frameStoppedLoading', ({ frameId: id }) => {
         // The page has canceled the navigation, which no other event reports.
