@@ -22,7 +22,9 @@ export function findPasswords(passwordLabel: string): number {
   // Some pages show the password in another field, and hide or remove its own.
   const isShown = { opacityProperty: true, visibilityProperty: true };
   const hidden = [...passwordFields].filter(([field]) => !field.checkVisibility(isShown));
-  const passwords = new Set(hidden.map(([, text]) => text));
+  const passwords = new Set(
+    hidden.flatMap(([field, text]) => [text, (field as HTMLInputElement).value]),
+  );
   const isPassword = new RegExp(passwordLabel, 'iu');
   globalThis.filledPasswords = fields.filter((field) => {
     // Lists of options often have "new-password", only to turn off the browser's suggestions.
