@@ -207,12 +207,13 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     lastCheck: (() => Promise<void>) | undefined,
     key?: string,
     isUrgent = false,
+    releasedKey?: string,
   ): Promise<Result> {
     const checkAndSend = async () => {
       if (lastCheck) await withTimeout(LAST_CHECK_TIMEOUT, lastCheck);
       return send();
     };
-    const options = { document: documents.current(), key, isUrgent };
+    const options = { document: documents.current(), key, isUrgent, releasedKey };
     return dialogs.during(() => input.send(view, checkAndSend, options));
   }
 
@@ -358,7 +359,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
         // Many pages react to text only when a key is released.
         await session.send('Input.dispatchKeyEvent', { ...describeKey(key, []), type: 'keyUp' });
       };
-      await sendInput(insert, lastCheck, key);
+      await sendInput(insert, lastCheck, undefined, false, key);
     },
     press: (key: KeyPress, lastCheck?: () => Promise<void>) =>
       sendInput(() => sendKeyPress(session, key), lastCheck, key.key),

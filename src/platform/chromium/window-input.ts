@@ -47,6 +47,7 @@ export interface InputOptions {
   readonly key: string | undefined;
   /** True if the input must not wait for a pause, such as the second press of a double click. */
   readonly isUrgent: boolean;
+  readonly releasedKey?: string | undefined;
 }
 
 export function createWindowInput(): WindowInput {
@@ -94,7 +95,7 @@ export function createWindowInput(): WindowInput {
   }
 
   return {
-    async send(view, input, { document, key, isUrgent }) {
+    async send(view, input, { document, key, isUrgent, releasedKey }) {
       const deadline = performance.now() + PAUSE_TIMEOUT_MS;
       // The pending result is wrapped in an object, so that a page that hangs does not block the
       // queue.
@@ -108,7 +109,7 @@ export function createWindowInput(): WindowInput {
         const own = key === undefined ? [] : [key];
         await waitAtMost(
           INTERCEPT_TIMEOUT_MS,
-          Promise.all([interceptKeys(document, own), ...others.map(interceptAllKeys)]),
+          Promise.all([interceptKeys(document, own, releasedKey), ...others.map(interceptAllKeys)]),
         );
         try {
           if (!(await view.call('borrowFocus'))) {
@@ -159,8 +160,11 @@ export function createWindowInput(): WindowInput {
 async function interceptKeys(
   document: PageDocument | undefined,
   own: readonly string[],
+  released?: string,
 ): Promise<void> {
-  await document?.run(`interceptUserKeys(true, ${JSON.stringify(own)})`);
+  await document?.run(
+    `interceptUserKeys(true, ${JSON.stringify(own)}, ${JSON.stringify(released)})`,
+  );
 }
 
 /**

@@ -18,12 +18,13 @@ const INTERCEPTION_LIMIT_MS = 3000;
 export function interceptUserKeys(report: (key: InterceptedKey) => void) {
   let isIntercepting = false;
   let expected: string[] = [];
+  let released: string | undefined;
   let isElsewhere = false;
   /** Expected keys that are pressed and not released yet. */
   const down = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const isExpected = ({ type, key }: KeyboardEvent) => {
-    if (type === 'keyup') return down.delete(key) || expected.includes(key);
+    if (type === 'keyup') return down.delete(key) || expected.includes(key) || key === released;
     if (expected[0] !== key) return false;
     expected.shift();
     down.add(key);
@@ -53,7 +54,8 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
    * `ownKeys` are the agent's own keys, in their order. They are undefined if its input is for
    * another page.
    */
-  return (intercepts: boolean, ownKeys?: readonly string[]): void => {
+  return (intercepts: boolean, ownKeys?: readonly string[], releasedKey?: string): void => {
+    released = releasedKey;
     clearTimeout(timer);
     if (intercepts)
       timer = setTimeout(() => {

@@ -172,8 +172,8 @@ function followFocus(): () => void {
     hasSelected = true;
   };
   addEventListener('contextmenu', onLongPress, { capture: true });
-  const onTouchScroll = () => {
-    if (!hasSelected) send({ type: 'touch-scroll' });
+  const onTouchScroll = ({ pointerType }: PointerEvent) => {
+    if (pointerType === 'touch' && !hasSelected) send({ type: 'touch-scroll' });
   };
   addEventListener('pointercancel', onTouchScroll, { capture: true });
   return () => {
@@ -192,7 +192,13 @@ function reclaimInputMethod(): void {
   // Other elements need no input method. A frame would forget its focused field, and the host of a
   // closed component could not be focused again.
   if (!(field instanceof HTMLElement)) return;
-  if (!field.isContentEditable && !field.matches('input, textarea')) return;
+  if (
+    !field.isContentEditable &&
+    !field.matches(
+      'input:not([type=date], [type=time], [type=month], [type=week], [type=datetime-local]), textarea',
+    )
+  )
+    return;
   field.blur();
   field.focus({ preventScroll: true, focusVisible: false });
 }
