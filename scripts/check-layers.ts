@@ -32,7 +32,7 @@ const SUBSYSTEM = 3;
 const step = ({ part }: Place) => STEPS[part] ?? SUBSYSTEM;
 
 /** The files of a subsystem that code in pages may import. */
-const PAGE_SIDE = ['channels.ts', 'page.ts', 'texts.ts'];
+const PAGE_SIDE = ['page-api.ts', 'page.ts', 'texts.ts'];
 /** The folders of src/ whose code runs in pages. */
 const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
 /**
@@ -62,7 +62,7 @@ const RULES: readonly (readonly [words: string, breaks: (entry: Import) => boole
     ({ at, from, to }) => from.area === 'src' && to.area !== 'src' && !isTestCode(at),
   ],
   [
-    'What runs in pages takes from src/ only common/, channels.ts, page.ts with its folder, texts.ts, and what it shares with the extension.',
+    'What runs in pages takes from src/ only common/, page-api.ts, page.ts with its folder, texts.ts, and what it shares with the extension.',
     ({ at, from, to }) =>
       within(from, to) &&
       runsInPages(from) &&

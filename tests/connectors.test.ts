@@ -6,7 +6,7 @@ import { createHarnessControl } from '../peers/harness/control.ts';
 import { approveSignIn } from '../peers/mcp-server/approve-sign-in.ts';
 import { startMcpServer } from '../peers/mcp-server/main.ts';
 import { createCatalogList } from '../peers/mcp-server/services.ts';
-import type { ConnectorListEntry } from '../src/connectors/channels.ts';
+import type { ConnectorListEntry } from '../src/connectors/page-api.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { until } from './support/until.ts';
 

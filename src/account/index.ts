@@ -1,6 +1,5 @@
 export { createOrvaneAuthClient } from './auth-client.ts';
 export { createAuthStore } from './auth-store.ts';
-export { creditUsageChanged, STARTUP_FAILURE_ACTIONS } from './channels.ts';
 export { resumeErasing } from './erase-harness-data.ts';
 export { createCreditUsageReader } from './gateway/credit-usage.ts';
 export { createCreditUsageChangeSignal } from './gateway/credit-usage-signal.ts';
@@ -8,6 +7,7 @@ export { createModelGateway } from './gateway/model-gateway.ts';
 export { gatewayBaseUrl } from './gateway/start-broker.ts';
 export { createGatewayStatusService } from './gateway/status.ts';
 export { createIdentityWatch, type IdentityWatch } from './identity-watch.ts';
+export { creditUsageChanged, STARTUP_FAILURE_ACTIONS } from './page-api.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export {
   type AppServerAccess,

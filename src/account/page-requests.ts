@@ -1,6 +1,8 @@
 import type { Language } from '../common/language.ts';
 import type { Log } from '../common/log.ts';
 import type { PageRequest, PageRequestRegistry, SendPush } from '../common/page-channel.ts';
+import type { CreditUsageReader } from './gateway/credit-usage.ts';
+import type { GatewayStatusService } from './gateway/status.ts';
 import {
   type Acknowledgement,
   creditUsageRequests,
@@ -8,9 +10,7 @@ import {
   loginRequests,
   sessionChanged,
   sessionRequests,
-} from './channels.ts';
-import type { CreditUsageReader } from './gateway/credit-usage.ts';
-import type { GatewayStatusService } from './gateway/status.ts';
+} from './page-api.ts';
 import type { SessionManager } from './session.ts';
 import { sessionSnapshot } from './session-snapshot.ts';
 import type { SignInGate } from './sign-in-gate.ts';

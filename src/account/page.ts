@@ -6,7 +6,7 @@ import {
   loginRequests,
   sessionChanged,
   sessionRequests,
-} from './channels.ts';
+} from './page-api.ts';
 
 /** Creates the page global `ravkLogin`. */
 export function createLoginBridge(channel: PageChannel) {

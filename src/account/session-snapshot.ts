@@ -1,5 +1,5 @@
 import type { Language } from '../common/language.ts';
-import type { SessionSnapshot } from './channels.ts';
+import type { SessionSnapshot } from './page-api.ts';
 import type { SessionState } from './session.ts';
 
 export function sessionSnapshot(

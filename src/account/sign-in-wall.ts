@@ -1,6 +1,6 @@
 import type { Log } from '../common/log.ts';
 import { isOneOf } from '../common/records.ts';
-import { STARTUP_FAILURE_ACTIONS } from './channels.ts';
+import { STARTUP_FAILURE_ACTIONS } from './page-api.ts';
 
 /** Allows a caller to pass the wall although nobody is signed in. */
 export interface SignInWallPass {

@@ -2,6 +2,7 @@ import { errorClassOf, errorCode } from '../common/errors.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { isOneOf, isRecord, isText } from '../common/records.ts';
 import type { AgentBrowserLog } from '../page-automation/index.ts';
+import type { ChromeBridge } from './link/bridge.ts';
 import {
   CHROME_PAUSE_ACTIONS,
   type ChromeOpenExtensionSettingsResult,
@@ -10,8 +11,7 @@ import {
   chromeBridgeRequests,
   chromeConfirmChanged,
   chromeConfirmRequests,
-} from './channels.ts';
-import type { ChromeBridge } from './link/bridge.ts';
+} from './page-api.ts';
 import type { ChromeConfirmBroker } from './session/confirm-broker.ts';
 import type { ChromeOperations } from './session/operations.ts';
 

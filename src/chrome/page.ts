@@ -2,13 +2,13 @@ import type { PageChannel } from '../common/page-channel.ts';
 import { createChangeSubscription, requestResult } from '../common/page-results.ts';
 import { createSignal } from '../common/signal.ts';
 import { isAgentHandoffReason } from '../page-automation/handoff.ts';
+import type { ChromeBridgeStatus } from './link/status.ts';
 import {
   chromeBridgeChanged,
   chromeBridgeRequests,
   chromeConfirmChanged,
   chromeConfirmRequests,
-} from './channels.ts';
-import type { ChromeBridgeStatus } from './link/status.ts';
+} from './page-api.ts';
 import { parseChromeBridgeStatus } from './parse-bridge-status.ts';
 import { parseChromeConfirmState } from './parse-confirm-state.ts';
 

@@ -1,4 +1,4 @@
 export { cloudAttachmentTempDir } from './attachments/temp-folder.ts';
-export { cloudSpaceNavigate } from './channels.ts';
 export { registerCloudSpace } from './cloud-space.ts';
+export { cloudSpaceNavigate } from './page-api.ts';
 export { registerAttachments } from './register-attachments.ts';

@@ -2,8 +2,8 @@ import { requiredId } from '../common/page-arguments.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import type { CloudSpaceActivation } from './activation.ts';
 import type { AttentionTracker } from './attention/tracker.ts';
-import { cloudSpaceNavigate, cloudSpaceRequests, cloudSpaceUpdated } from './channels.ts';
 import type { CloudSpaceRealtime } from './live/realtime.ts';
+import { cloudSpaceNavigate, cloudSpaceRequests, cloudSpaceUpdated } from './page-api.ts';
 import {
   feedStatusOf,
   focusOf,

@@ -1,5 +1,5 @@
 import { createRequestMethods, type PageChannel } from '../common/page-channel.ts';
-import { cloudSpaceNavigate, cloudSpaceRequests, cloudSpaceUpdated } from './channels.ts';
+import { cloudSpaceNavigate, cloudSpaceRequests, cloudSpaceUpdated } from './page-api.ts';
 import type { CloudSpaceUpdate } from './records.ts';
 
 /** Creates the page global `ravkCloudSpace`. */

@@ -1,7 +1,7 @@
 import { errorCode } from '../common/errors.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { nonEmptyText } from '../common/records.ts';
-import { connectorRequests, connectorsChanged } from './channels.ts';
+import { connectorRequests, connectorsChanged } from './page-api.ts';
 import type { ConnectorRegistry } from './registry/registry.ts';
 
 /** Handles the page's requests about connectors, and notifies the page of changes. */

@@ -1,5 +1,5 @@
 import { createRequestMethods, type PageChannel } from '../common/page-channel.ts';
-import { type ConnectorListEntry, connectorRequests, connectorsChanged } from './channels.ts';
+import { type ConnectorListEntry, connectorRequests, connectorsChanged } from './page-api.ts';
 
 /** Creates the page global `ravkConnectors`. */
 export function createConnectorsPageBridge(channel: PageChannel) {

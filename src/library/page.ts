@@ -5,7 +5,7 @@ import {
   libraryRequests,
   myFilesChannels,
   teamSpaceChannels,
-} from './channels.ts';
+} from './page-api.ts';
 import type { MyFilesChange, UploadQueuedAnswer, UploadsSnapshot } from './records.ts';
 
 /** The page global `ravkMyFiles`. */

@@ -1,5 +1,5 @@
 import type { PageChannel } from '../common/page-channel.ts';
-import { type AboutInfo, showAboutOnPage } from '../shell/channels.ts';
+import { type AboutInfo, showAboutOnPage } from '../shell/page-api.ts';
 import { aboutText, aboutTexts } from '../shell/texts.ts';
 import css from './about.css' with { type: 'text' };
 import { createElement, setText, toggleAttribute } from './closed-shadow-tree.ts';

@@ -1,6 +1,6 @@
 import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord } from '../common/records.ts';
-import { type AutomationMigrationNotice, desktopRequests } from '../shell/channels.ts';
+import { type AutomationMigrationNotice, desktopRequests } from '../shell/page-api.ts';
 
 /** Creates the member `automationMigration` of the page global `ravkDesktop`. */
 export function createAutomationMigrationBridge(channel: PageChannel) {

@@ -1,7 +1,7 @@
 import { SIDEBAR_SELECTOR, START_SCREEN_SELECTOR } from '../common/harness-selectors.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord, isText } from '../common/records.ts';
-import { desktopRequests } from '../shell/channels.ts';
+import { desktopRequests } from '../shell/page-api.ts';
 
 /** Failures often come in groups. They are reported together after this time without a new one. */
 const BOOT_FAILURE_SETTLE_MS = 400;

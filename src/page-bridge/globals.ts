@@ -34,7 +34,7 @@ import {
   webImportProgress,
   webImportRequests,
   whatsNewRequests,
-} from '../shell/channels.ts';
+} from '../shell/page-api.ts';
 import { createWorkspaceAssistantsBridge } from '../skills/assistants/page.ts';
 import { createSkillMarketBridge } from '../skills/market/page.ts';
 import { createAssistantMaterialsBridge } from '../skills/materials/page.ts';

@@ -1,7 +1,7 @@
 import { type Language, menuLocaleOf } from '../common/language.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isRecord } from '../common/records.ts';
-import { desktopRequests } from '../shell/channels.ts';
+import { desktopRequests } from '../shell/page-api.ts';
 
 /**
  * Creates the page global `__RAVK_LOCALE__`. The app's elements above the page use its language,

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../tests/support/until.ts';
-import { showAboutOnPage } from '../shell/channels.ts';
+import { showAboutOnPage } from '../shell/page-api.ts';
 import { isPluginLoadError } from './boot-failure.ts';
 import { createBridgeTestPages } from './test-page.ts';
 

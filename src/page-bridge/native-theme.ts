@@ -1,5 +1,5 @@
 import type { PageChannel } from '../common/page-channel.ts';
-import { titlebarRequests } from '../shell/channels.ts';
+import { titlebarRequests } from '../shell/page-api.ts';
 
 /** Attributes that can change the page's theme. */
 const THEME_ATTRIBUTES = ['data-kv-dark-theme', 'data-theme', 'class', 'style'];

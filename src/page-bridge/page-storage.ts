@@ -3,7 +3,7 @@ import {
   type DesktopStorageAction,
   desktopRequests,
   type StorageEntry,
-} from '../shell/channels.ts';
+} from '../shell/page-api.ts';
 
 /**
  * Replaces the page's local storage with entries that the app keeps. The browser has a separate

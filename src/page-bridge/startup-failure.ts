@@ -1,11 +1,11 @@
-import { STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
+import { STARTUP_FAILURE_ACTIONS } from '../account/page-api.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { isOneOf, isRecord, isText } from '../common/records.ts';
 import {
   type ActionOutcome,
   STARTUP_FAILURE_KINDS,
   startupFailureRequests,
-} from '../shell/channels.ts';
+} from '../shell/page-api.ts';
 import type {
   StartupFailureActionLabel,
   StartupFailureViewModel,

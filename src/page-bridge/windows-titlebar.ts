@@ -1,6 +1,6 @@
 import { SIDEBAR_SELECTOR } from '../common/harness-selectors.ts';
 import type { PageChannel } from '../common/page-channel.ts';
-import { titlebarRequests } from '../shell/channels.ts';
+import { titlebarRequests } from '../shell/page-api.ts';
 import css from './windows-titlebar.css' with { type: 'text' };
 
 const LAYOUT_CLASS = 'ravk-desktop-windows-titlebar-layout';

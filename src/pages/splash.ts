@@ -1,6 +1,6 @@
-import { STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
+import { STARTUP_FAILURE_ACTIONS } from '../account/page-api.ts';
 import { textsIn } from '../common/language.ts';
-import type { ActionOutcome } from '../shell/channels.ts';
+import type { ActionOutcome } from '../shell/page-api.ts';
 import {
   bindBusyButton,
   clickOnEnter,

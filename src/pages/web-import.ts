@@ -1,4 +1,4 @@
-import type { WebImportAnswer, WebImportViewModel } from '../shell/channels.ts';
+import type { WebImportAnswer, WebImportViewModel } from '../shell/page-api.ts';
 import {
   bindBusyButton,
   clickOnEnter,

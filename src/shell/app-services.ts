@@ -1,8 +1,8 @@
 import type { PageRequestRegistry } from '../common/page-channel.ts';
-import { webImportProgress } from './channels.ts';
 import type { CoreServices } from './core-services.ts';
 import { showProblem } from './errors.ts';
 import { createHarness, type Harness } from './harness/harness.ts';
+import { webImportProgress } from './page-api.ts';
 import { createRecovery, type Recovery } from './recovery/recovery.ts';
 import { createStartupFailure, type StartupFailure } from './startup-failure/startup-failure.ts';
 import { type Account, createAccount } from './subsystems/account.ts';

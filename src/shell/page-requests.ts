@@ -1,14 +1,14 @@
 import { isOneOf, isText, nonEmptyText } from '../common/records.ts';
 import type { App } from './app-services.ts';
+import type { Diagnostics } from './diagnostics/diagnostics.ts';
+import { showDeskLog } from './menus/commands.ts';
 import {
   desktopRequests,
   startupFailureRequests,
   titlebarRequests,
   WEB_IMPORT_ANSWERS,
   webImportRequests,
-} from './channels.ts';
-import type { Diagnostics } from './diagnostics/diagnostics.ts';
-import { showDeskLog } from './menus/commands.ts';
+} from './page-api.ts';
 import { type FailureActions, runFailureAction } from './startup-failure/startup-failure.ts';
 import { pickDirectoryTitle } from './texts.ts';
 import { createFilePicker } from './window/file-picker.ts';

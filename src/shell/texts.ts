@@ -1,6 +1,6 @@
 import { type Bilingual, fillIn, type Language } from '../common/language.ts';
 import { backupTexts } from '../harness/texts.ts';
-import type { DesktopMenuCommand } from './channels.ts';
+import type { DesktopMenuCommand } from './page-api.ts';
 import type { StartupFailureKind } from './startup-failure/view.ts';
 
 export const pickDirectoryTitle: Bilingual = {

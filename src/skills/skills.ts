@@ -18,7 +18,7 @@ import {
 } from '../harness/index.ts';
 import type { Library } from '../library/index.ts';
 import type { PickFiles, Platform } from '../platform/index.ts';
-import { workspaceAssistantsChanged } from './assistants/channels.ts';
+import { workspaceAssistantsChanged } from './assistants/page-api.ts';
 import { createWorkspaceAssistants, type WorkspaceAssistants } from './assistants/service.ts';
 import { createSkillMarketClient, type SkillMarketClient } from './market/client.ts';
 import { PlivexManagedSkillStore } from './market/managed-store.ts';

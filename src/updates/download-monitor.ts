@@ -1,7 +1,7 @@
 import type { Log } from '../common/log.ts';
 import type { DownloadReport } from '../platform/index.ts';
-import type { UpdateErrorCode } from './channels.ts';
 import { formatUpdateBytes, logBytes, logSeconds } from './log.ts';
+import type { UpdateErrorCode } from './page-api.ts';
 import { clampPercent } from './status.ts';
 
 export const UPDATE_STALL_MS = 10_000;

@@ -5,9 +5,9 @@ import type { Log } from '../common/log.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 import { withTimeout } from '../common/with-timeout.ts';
 import type { DownloadedUpdate, StagedUpdate, SystemName, Updater } from '../platform/index.ts';
-import type { UpdateAttentionCode } from './channels.ts';
 import { type InterruptedInstallRecord, writeInterruptedInstall } from './interrupted-install.ts';
 import { errorSummary, logSeconds } from './log.ts';
+import type { UpdateAttentionCode } from './page-api.ts';
 import type { UpdateState } from './update-state.ts';
 
 const UPDATE_STAGE_TIMEOUT_MS = 120_000;

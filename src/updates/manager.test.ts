@@ -6,8 +6,8 @@ import { type TestContext, test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import { resolveUpdateEndpoints } from '../common/environment.ts';
 import type { SystemName, Updater } from '../platform/index.ts';
-import type { UpdateStatus } from './channels.ts';
 import { createUpdateManager, type UpdateManagerOptions } from './manager.ts';
+import type { UpdateStatus } from './page-api.ts';
 import { createScriptedUpdater, releaseOf, type ScriptedDownload } from './test-updater.ts';
 
 /** Content of the file that an installation attempt leaves for the next start. */

@@ -8,11 +8,11 @@ import {
   selectMacUpdateCache,
   selectWindowsUpdateCache,
 } from './caches.ts';
-import type { UpdateErrorCode, UpdateStatus, UpdateUnsupportedCode } from './channels.ts';
 import { DownloadMonitor } from './download-monitor.ts';
 import { createUpdateInstall, type UpdateInstallOptions } from './install.ts';
 import { forgetInterruptedInstall, readInterruptedInstall } from './interrupted-install.ts';
 import { errorSummary, shortUrl } from './log.ts';
+import type { UpdateErrorCode, UpdateStatus, UpdateUnsupportedCode } from './page-api.ts';
 import { fetchUpdateDecision, type UpdateDecision } from './policy.ts';
 import { isInstallFailureCode, updateNeedsAttention } from './status.ts';
 import { createUpdateState } from './update-state.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RequestSender } from '../common/page-channel.ts';
-import type { UpdateStatus } from './channels.ts';
+import type { UpdateStatus } from './page-api.ts';
 import { registerUpdateRequests } from './page-requests.ts';
 
 const status: UpdateStatus = { phase: 'idle', currentVersion: '1.3.0', manual: false };

@@ -1,8 +1,8 @@
 import type { PageRequestRegistry } from '../common/page-channel.ts';
 import { isSemver } from '../common/version.ts';
-import { updateRequests } from './channels.ts';
 import type { FullInstaller } from './full-installer.ts';
 import type { UpdateManager } from './manager.ts';
+import { updateRequests } from './page-api.ts';
 
 /**
  * Pattern for versions from pages. Accepts leading zeros, too: no downloaded version matches those.

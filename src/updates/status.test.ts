@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { UpdateStatus } from './channels.ts';
+import type { UpdateStatus } from './page-api.ts';
 import { initialUpdateStatus, reduceUpdateStatus, type UpdateEvent } from './status.ts';
 
 const idle = initialUpdateStatus('1.3.0');

@@ -5,7 +5,7 @@ import {
   type UpdateErrorCode,
   type UpdateStatus,
   type UpdateUnsupportedCode,
-} from './channels.ts';
+} from './page-api.ts';
 
 /** Something that happened to an update. The caller decides which events are currently valid. */
 export type UpdateEvent =

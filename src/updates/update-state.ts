@@ -1,6 +1,6 @@
 import type { Log } from '../common/log.ts';
 import type { DownloadedUpdate } from '../platform/index.ts';
-import type { UpdateStatus } from './channels.ts';
+import type { UpdateStatus } from './page-api.ts';
 import { initialUpdateStatus, reduceUpdateStatus, type UpdateEvent } from './status.ts';
 
 type ReadyStatus = Extract<UpdateStatus, { readonly phase: 'downloaded' }>;

@@ -1,5 +1,5 @@
-import type { AgentTabLock } from '../../../src/browser/tabs/channels.ts';
 import type { createAgentBrowserBridge } from '../../../src/browser/tabs/page.ts';
+import type { AgentTabLock } from '../../../src/browser/tabs/page-api.ts';
 import type { WebViewElement } from '../../../src/page-bridge/web-view/element.ts';
 import { createElement, createIcon, queryElement } from './dom.ts';
 import { setLiteralText, setTranslatedText, type TextKey, translate } from './texts.ts';

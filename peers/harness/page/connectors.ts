@@ -1,6 +1,6 @@
 import type { Bilingual } from '../../../src/common/language.ts';
-import type { ConnectFailure, ConnectorListEntry } from '../../../src/connectors/channels.ts';
 import type { createConnectorsPageBridge } from '../../../src/connectors/page.ts';
+import type { ConnectFailure, ConnectorListEntry } from '../../../src/connectors/page-api.ts';
 import { createElement } from './dom.ts';
 import { createForm } from './form.ts';
 import { createGroup } from './group.ts';

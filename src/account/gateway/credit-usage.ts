@@ -2,7 +2,7 @@ import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isCount, isRecord, parseJson } from '../../common/records.ts';
 import type { NetworkFetch } from '../../platform/platform.ts';
-import type { CreditUsage } from '../channels.ts';
+import type { CreditUsage } from '../page-api.ts';
 import { sendBounded } from '../server-requests.ts';
 import type { SessionManager } from '../session.ts';
 

@@ -1,6 +1,6 @@
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
-import type { GatewayRetryResult, GatewayStatus } from '../channels.ts';
+import type { GatewayRetryResult, GatewayStatus } from '../page-api.ts';
 import type { CatalogOutcome } from './model-catalog.ts';
 import type { ModelGateway } from './model-gateway.ts';
 

@@ -4,7 +4,7 @@ import type { RequestSender } from '../../common/page-channel.ts';
 import type { AgentBlockReason, GuestFilterFacts } from '../../page-automation/index.ts';
 import { isAllowedGuestNavigation, isWorkspaceKey } from '../../page-automation/index.ts';
 import type { Guest, GuestOptions } from '../../platform/index.ts';
-import { DESKTOP_BROWSER_IPC, type GuestReservation } from './channels.ts';
+import { DESKTOP_BROWSER_IPC, type GuestReservation } from './page-api.ts';
 import {
   type BrowserIdentity,
   belongsToOwner,

@@ -1,6 +1,6 @@
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { BrowserGuests } from './browser-guests.ts';
-import { DESKTOP_BROWSER_IPC } from './channels.ts';
+import { DESKTOP_BROWSER_IPC } from './page-api.ts';
 import { registerWebViewRequests } from './web-views.ts';
 
 /** Handles the requests of the agent's page for the user's own browser tabs. */

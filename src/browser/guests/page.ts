@@ -1,6 +1,6 @@
 import type { PageChannel } from '../../common/page-channel.ts';
 import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
-import { DESKTOP_BROWSER_IPC, type GuestOpenRequest, type GuestReservation } from './channels.ts';
+import { DESKTOP_BROWSER_IPC, type GuestOpenRequest, type GuestReservation } from './page-api.ts';
 
 type OpenListener = (url: string) => void;
 

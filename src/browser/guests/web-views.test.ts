@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
 import type { Guest } from '../../platform/index.ts';
-import { type WebViewState, webViewRequests } from './channels.ts';
+import { type WebViewState, webViewRequests } from './page-api.ts';
 import { registerWebViewRequests } from './web-views.ts';
 
 test('pushes only the first and the last of many title changes', async (t) => {

@@ -4,7 +4,7 @@ import { throttle } from '../../common/throttle.ts';
 import { leaseFromBootstrapUrl } from '../../page-automation/index.ts';
 import type { Bounds, Guest, GuestPosition } from '../../platform/index.ts';
 import type { BrowserGuests } from './browser-guests.ts';
-import { WEB_VIEW_COMMANDS, webViewChanged, webViewRequests } from './channels.ts';
+import { WEB_VIEW_COMMANDS, webViewChanged, webViewRequests } from './page-api.ts';
 
 /** Limits the pushes for a page that changes its title all the time. */
 const PUSH_INTERVAL_MS = 100;

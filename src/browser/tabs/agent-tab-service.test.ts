@@ -8,8 +8,8 @@ import { createAgentClipboards, decideSiteAccess } from '../../page-automation/i
 import type { Guest } from '../../platform/index.ts';
 import type { AgentLeaseHooks } from '../guests/browser-guests.ts';
 import { AgentTabService, type AgentTabServiceOptions } from './agent-tab-service.ts';
-import type { AgentTabOpen } from './channels.ts';
 import { createAgentWindowNotice } from './desktop-agent-tabs.ts';
+import type { AgentTabOpen } from './page-api.ts';
 
 /** Creates a fake document of the agent's page, which calls `attach` for each tab to open. */
 function hostingDocument(attach: (tab: AgentTabOpen) => void) {

@@ -32,10 +32,10 @@ import {
   pageLost,
 } from './agent-tab.ts';
 import { collectBlockedActions } from './blocked-actions.ts';
-import { AGENT_BROWSER_IPC } from './channels.ts';
 import { createHighRiskGate, type HighRiskGate } from './high-risk-gate.ts';
 import { createHostingDocument, type HostingDocument } from './hosting-document.ts';
 import { noWindowError, openTab, type TabOpeningOptions } from './open-tab.ts';
+import { AGENT_BROWSER_IPC } from './page-api.ts';
 import { siteAccessOf, siteView } from './site-gate.ts';
 import { createTabHost } from './tab-host.ts';
 import { attach, publishLock, untilAgentHolds } from './tab-lock.ts';

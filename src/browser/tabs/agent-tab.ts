@@ -15,7 +15,7 @@ import type {
 } from '../../page-automation/index.ts';
 import { AgentBrowserError } from '../../page-automation/index.ts';
 import type { GuestHost, GuestTab } from '../actions/guest-host.ts';
-import type { TabHolder } from './channels.ts';
+import type { TabHolder } from './page-api.ts';
 
 /** The tab of an agent session. Each session has one at most. */
 export interface AgentTab extends GuestTab, AutomatedPage {

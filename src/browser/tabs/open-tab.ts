@@ -12,7 +12,7 @@ import { AgentBrowserError, hostOf } from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentTab } from './agent-tab.ts';
-import { AGENT_BROWSER_IPC } from './channels.ts';
+import { AGENT_BROWSER_IPC } from './page-api.ts';
 
 export interface TabOpeningOptions {
   readonly guests: Pick<BrowserGuests, 'acquire' | 'guestOf' | 'release'>;

@@ -1,6 +1,6 @@
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { AgentTabService } from './agent-tab-service.ts';
-import { AGENT_BROWSER_IPC, parseAgentTabClose } from './channels.ts';
+import { AGENT_BROWSER_IPC, parseAgentTabClose } from './page-api.ts';
 
 /**
  * Handles the requests of the page that shows the agent's tabs and lets the user take them over.

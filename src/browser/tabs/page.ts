@@ -6,7 +6,7 @@ import {
   parseAgentTabClose,
   parseAgentTabLock,
   parseAgentTabOpen,
-} from './channels.ts';
+} from './page-api.ts';
 
 /** The page global `ravkDesktop.agentBrowser`. */
 export function createAgentBrowserBridge(channel: PageChannel) {

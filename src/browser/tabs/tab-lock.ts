@@ -4,7 +4,7 @@ import {
   suppressFileDialogs,
 } from '../../page-automation/index.ts';
 import { type AgentTab, pageLost } from './agent-tab.ts';
-import { AGENT_BROWSER_IPC } from './channels.ts';
+import { AGENT_BROWSER_IPC } from './page-api.ts';
 
 /** Attaches the debugger to the tab's page. */
 export async function attach(tab: AgentTab, signal?: AbortSignal): Promise<void> {

@@ -5,7 +5,7 @@ import { mimeTypeOf } from '../../common/mime-types.ts';
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { PickFiles, Platform } from '../../platform/index.ts';
-import { cloudSpaceRequests } from '../channels.ts';
+import { cloudSpaceRequests } from '../page-api.ts';
 import type { AttachmentPick } from '../records.ts';
 import { chooseAttachmentsTitle } from '../texts.ts';
 import type { CloudSpaceAttachments, LocalAttachmentFile } from './attachments.ts';

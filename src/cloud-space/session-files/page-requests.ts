@@ -2,7 +2,7 @@ import { requiredId, requiredText } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import type { CloudSpaceAttachments } from '../attachments/attachments.ts';
 import type { CloudSpaceLocalHandoff } from '../attachments/local-handoff.ts';
-import { cloudSpaceRequests } from '../channels.ts';
+import { cloudSpaceRequests } from '../page-api.ts';
 import { downloadRequestOf, replyTextOf } from '../page-arguments.ts';
 import { MAX_SHARE_PATH_LENGTH } from './reply-paths.ts';
 import type { SessionFiles } from './session-files.ts';

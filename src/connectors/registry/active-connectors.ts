@@ -1,6 +1,6 @@
 import type { BridgeTool } from '../../harness/index.ts';
-import type { ConnectFailure } from '../channels.ts';
 import type { ConnectorController, ConnectorStatus } from '../mcp/controller.ts';
+import type { ConnectFailure } from '../page-api.ts';
 import type { ConnectorDescriptor } from './descriptor.ts';
 
 /** A connector in the list, with its controller. */

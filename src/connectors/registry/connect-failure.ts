@@ -1,7 +1,7 @@
-import type { ConnectFailure } from '../channels.ts';
 import type { ControllerConnectResult } from '../mcp/controller.ts';
 import { CONNECT_FAILURES } from '../mcp/texts.ts';
 import { UNSUPPORTED_CLIENT_REGISTRATION } from '../oauth/client-identity.ts';
+import type { ConnectFailure } from '../page-api.ts';
 
 /** Failures by error code. All other codes are shown as "failed". */
 const FAILURES_BY_CODE: ReadonlyMap<string, ConnectFailure> = new Map([

@@ -1,4 +1,4 @@
-import type { ConnectorListEntry } from '../channels.ts';
+import type { ConnectorListEntry } from '../page-api.ts';
 import type { ConnectorEntry, ConnectorHistory } from './active-connectors.ts';
 
 export interface ListEntryContext {

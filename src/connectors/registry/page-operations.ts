@@ -1,8 +1,8 @@
 import type { BackgroundWork } from '../../common/background-work.ts';
 import type { Environment } from '../../common/environment.ts';
 import type { Log } from '../../common/log.ts';
-import type { ConnectFailure, ConnectorListEntry } from '../channels.ts';
 import type { ConnectorController } from '../mcp/controller.ts';
+import type { ConnectFailure, ConnectorListEntry } from '../page-api.ts';
 import { type PersonalConnectorStore, parsePersonalConnector } from '../personal-connectors.ts';
 import type { ActiveConnectors } from './active-connectors.ts';
 import { connectResultFailureOf } from './connect-failure.ts';

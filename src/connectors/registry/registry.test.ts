@@ -3,7 +3,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
-import type { ConnectorListEntry } from '../channels.ts';
+import type { ConnectorListEntry } from '../page-api.ts';
 import { connectorStorageKey } from '../storage-key.ts';
 import type { ConnectorRegistry } from './registry.ts';
 import { startTestWorkspace } from './test-workspace.ts';

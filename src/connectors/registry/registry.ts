@@ -12,10 +12,10 @@ import {
   type ToolCallHandler,
 } from '../../harness/index.ts';
 import type { MessageOptions, SecretStore } from '../../platform/index.ts';
-import type { ConnectorListEntry } from '../channels.ts';
 import type { ConnectorController } from '../mcp/controller.ts';
 import { failedToolCall } from '../mcp/tools.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
+import type { ConnectorListEntry } from '../page-api.ts';
 import { createPersonalConnectorStore } from '../personal-connectors.ts';
 import { type ConnectorEntry, createActiveConnectors } from './active-connectors.ts';
 import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';

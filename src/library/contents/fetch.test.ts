@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
-import { myFilesChannels } from '../channels.ts';
+import { myFilesChannels } from '../page-api.ts';
 import type { MyFileNode } from '../records.ts';
 import { createMyFilesFetch, type MyFilesFetchOptions } from './fetch.ts';
 import { registerMyFilesFetchIpcHandlers } from './page-requests.ts';

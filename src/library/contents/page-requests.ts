@@ -1,9 +1,9 @@
 import { requiredId } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isOneOf } from '../../common/records.ts';
-import type { FileSpaceChannels } from '../channels.ts';
 import type { MyFilesFetch } from '../contracts.ts';
 import { parseReadLimit } from '../limits.ts';
+import type { FileSpaceChannels } from '../page-api.ts';
 
 const READ_MODES = ['whole', 'head'] as const;
 type ReadMode = (typeof READ_MODES)[number];

@@ -1,7 +1,7 @@
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
-import type { FileSpaceChannels } from '../channels.ts';
 import type { MyFilesService } from '../contracts.ts';
+import type { FileSpaceChannels } from '../page-api.ts';
 
 const MAX_NAME_LENGTH = 1024;
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
-import { teamSpaceChannels } from '../channels.ts';
+import { teamSpaceChannels } from '../page-api.ts';
 import type { MyFileNode, MyFilesResult } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
 import { registerMyFilesUploadIpcHandlers, registerUploadChoice } from './page-requests.ts';

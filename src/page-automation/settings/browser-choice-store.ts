@@ -4,12 +4,12 @@ import {
   DEFAULT_BROWSER_CHOICE,
   parseBrowserChoice,
 } from './browser-choice.ts';
-import type { BrowserChoiceResult } from './channels.ts';
 import {
   createOwnerDocument,
   type OwnerSettingsOptions,
   toChangeResult,
 } from './owner-document.ts';
+import type { BrowserChoiceResult } from './page-api.ts';
 
 export interface BrowserChoiceStore {
   /** Returns the built-in browser if no user is signed in. */

@@ -1,5 +1,4 @@
 import type { Unsubscribe } from '../../common/signal.ts';
-import type { HighRiskSettingsResult } from './channels.ts';
 import {
   DEFAULT_HIGH_RISK_SETTINGS,
   type HighRiskSettings,
@@ -11,6 +10,7 @@ import {
   type OwnerSettingsOptions,
   toChangeResult,
 } from './owner-document.ts';
+import type { HighRiskSettingsResult } from './page-api.ts';
 
 export interface HighRiskSettingsStore {
   /** Returns the defaults if no user is signed in. */

@@ -1,6 +1,7 @@
 import type { PageRequestRegistry, SendPush } from '../../common/page-channel.ts';
 import { isRecord } from '../../common/records.ts';
 import type { BrowserChoiceStore } from './browser-choice-store.ts';
+import type { HighRiskSettingsStore } from './high-risk-settings-store.ts';
 import {
   browserChoiceChanged,
   browserChoiceRequests,
@@ -8,8 +9,7 @@ import {
   highRiskRequests,
   siteRulesChanged,
   siteRulesRequests,
-} from './channels.ts';
-import type { HighRiskSettingsStore } from './high-risk-settings-store.ts';
+} from './page-api.ts';
 import type { SiteRuleStore } from './site-rule-store.ts';
 
 interface Page {

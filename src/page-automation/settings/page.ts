@@ -1,6 +1,7 @@
 import type { PageChannel } from '../../common/page-channel.ts';
 import { createChangeSubscription, requestResult } from '../../common/page-results.ts';
 import { parseBrowserChoice } from './browser-choice.ts';
+import { type HighRiskSettingsPatch, parseHighRiskSettings } from './high-risk-settings.ts';
 import {
   type BrowserChoiceResult,
   browserChoiceChanged,
@@ -11,8 +12,7 @@ import {
   type SiteRulesResult,
   siteRulesChanged,
   siteRulesRequests,
-} from './channels.ts';
-import { type HighRiskSettingsPatch, parseHighRiskSettings } from './high-risk-settings.ts';
+} from './page-api.ts';
 import { parseSiteRule } from './site-rule.ts';
 
 /** The page global `ravkDesktop.siteRules`. Its requests never reject. */

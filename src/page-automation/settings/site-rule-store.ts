@@ -1,11 +1,11 @@
 import { isFiniteNumber, isOneOf, isRecord } from '../../common/records.ts';
 import type { Unsubscribe } from '../../common/signal.ts';
-import type { SiteRulesResult } from './channels.ts';
 import {
   createOwnerDocument,
   type OwnerSettingsOptions,
   toChangeResult,
 } from './owner-document.ts';
+import type { SiteRulesResult } from './page-api.ts';
 import {
   decideSiteAccess,
   type SiteAccess,

@@ -1,5 +1,5 @@
 import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
-import { type UpdateStatus, updateRequests, updateStatusChanged } from '../../updates/channels.ts';
+import { type UpdateStatus, updateRequests, updateStatusChanged } from '../../updates/page-api.ts';
 import { UPDATE_CARD_COPY, updateCardView } from './card-view.ts';
 import type { OpenDialog, UpdateDialogRoute } from './dialog-route.ts';
 import { UPDATE_DIALOG_COPY, updateDialogView } from './dialog-view.ts';

@@ -1,6 +1,6 @@
 import type { Language } from '../../common/language.ts';
 import { isOneOf, isRecord, isText } from '../../common/records.ts';
-import { UPDATE_ATTENTION_CODES, type UpdateAttentionCode } from '../../updates/channels.ts';
+import { UPDATE_ATTENTION_CODES, type UpdateAttentionCode } from '../../updates/page-api.ts';
 import { updateCardTexts } from '../../updates/texts.ts';
 import { formatText, type TextWithValues, toTextTable } from './text-with-values.ts';
 

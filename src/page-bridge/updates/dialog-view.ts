@@ -1,6 +1,6 @@
 import type { Language } from '../../common/language.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
-import type { UpdateCode } from '../../updates/channels.ts';
+import type { UpdateCode } from '../../updates/page-api.ts';
 import { updateDialogTexts } from '../../updates/texts.ts';
 import { formatText, type TextWithValues, toTextTable } from './text-with-values.ts';
 

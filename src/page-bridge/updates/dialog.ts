@@ -1,5 +1,5 @@
 import type { Language } from '../../common/language.ts';
-import type { UpdateStatus } from '../../updates/channels.ts';
+import type { UpdateStatus } from '../../updates/page-api.ts';
 import {
   createElement,
   focus,

@@ -1,4 +1,4 @@
-import type { UpdateStatus } from '../../updates/channels.ts';
+import type { UpdateStatus } from '../../updates/page-api.ts';
 
 /** The installation of an update, after the user has clicked its button. */
 export interface Installation {

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../../tests/support/until.ts';
-import { showAboutOnPage } from '../../shell/channels.ts';
+import { showAboutOnPage } from '../../shell/page-api.ts';
 import {
   openUpdateDialog,
   type UpdateStatus,
   updateStatusChanged,
-} from '../../updates/channels.ts';
+} from '../../updates/page-api.ts';
 import { createBridgeTestPages } from '../test-page.ts';
 
 const { user, requests, open } = await createBridgeTestPages();

@@ -5,7 +5,7 @@ import {
   type UpdateStatus,
   updateRequests,
   updateStatusChanged,
-} from '../../updates/channels.ts';
+} from '../../updates/page-api.ts';
 import { appendOverPage } from '../theme.ts';
 import { createUpdateCard } from './card.ts';
 import { createUpdateDialog } from './dialog.ts';

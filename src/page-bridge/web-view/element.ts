@@ -4,7 +4,7 @@ import {
   type WebViewState,
   webViewChanged,
   webViewRequests,
-} from '../../browser/guests/channels.ts';
+} from '../../browser/guests/page-api.ts';
 import type { PageChannel } from '../../common/page-channel.ts';
 import type { GuestPosition } from '../../platform/platform.ts';
 import { measureGuestPosition } from './guest-position.ts';

@@ -1,5 +1,5 @@
 import { type Bilingual, fillIn, type Language } from '../../common/language.ts';
-import type { DesktopMenuCommand } from '../../shell/channels.ts';
+import type { DesktopMenuCommand } from '../../shell/page-api.ts';
 import { menuCommandTexts } from '../../shell/texts.ts';
 
 export type MenuEntry =

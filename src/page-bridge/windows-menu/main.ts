@@ -6,7 +6,7 @@ import {
   desktopMenuRequests,
   windowsMenuRequests,
   windowsMenuThemeChanged,
-} from '../../shell/channels.ts';
+} from '../../shell/page-api.ts';
 import { createElement, createIcon } from '../closed-shadow-tree.ts';
 import { createPageChannel } from '../page-channel.ts';
 import { menuEntries } from './entries.ts';

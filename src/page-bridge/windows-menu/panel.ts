@@ -1,6 +1,6 @@
 import type { PageChannel } from '../../common/page-channel.ts';
 import { isFiniteNumber, isRecord } from '../../common/records.ts';
-import { type DesktopMenuCommand, desktopMenuRequests } from '../../shell/channels.ts';
+import { type DesktopMenuCommand, desktopMenuRequests } from '../../shell/page-api.ts';
 import { createElement } from '../closed-shadow-tree.ts';
 import type { MenuEntry } from './entries.ts';
 

@@ -1,5 +1,5 @@
 import { type Bilingual, fillIn, type Language, textsIn } from '../../common/language.ts';
-import type { ActionOutcome } from '../channels.ts';
+import type { ActionOutcome } from '../page-api.ts';
 import type { DiagnosticsProblem } from './archive-file.ts';
 import type { DiagnosticsExportResult } from './exporter.ts';
 

@@ -15,8 +15,8 @@ import {
   serverUrls,
   webProfilePath,
 } from '../../harness/index.ts';
-import type { AutomationMigrationNotice } from '../channels.ts';
 import type { CoreServices } from '../core-services.ts';
+import type { AutomationMigrationNotice } from '../page-api.ts';
 import { launchRootPath, ravkHomePath } from '../paths.ts';
 import { locateInstallation } from '../process/installation.ts';
 import { classifyRuntimeFailure } from '../startup-failure/failure-model.ts';

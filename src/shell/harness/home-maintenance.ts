@@ -5,8 +5,8 @@ import {
   prepareHarnessHome,
   runProfileStartupMaintenance,
 } from '../../harness/index.ts';
-import type { AutomationMigrationNotice } from '../channels.ts';
 import type { CoreServices } from '../core-services.ts';
+import type { AutomationMigrationNotice } from '../page-api.ts';
 import { ravkHomePath } from '../paths.ts';
 import { locateInstallation } from '../process/installation.ts';
 import type { WebImport } from '../web-import/web-import.ts';

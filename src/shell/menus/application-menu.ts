@@ -6,7 +6,7 @@ import type {
   StandardCommand,
   SystemName,
 } from '../../platform/index.ts';
-import type { DesktopMenuCommand } from '../channels.ts';
+import type { DesktopMenuCommand } from '../page-api.ts';
 import { menuCommandTexts } from '../texts.ts';
 import type { AppCommand } from './commands.ts';
 import { menuLabel, menuTitles } from './texts.ts';

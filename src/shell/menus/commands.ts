@@ -1,9 +1,9 @@
 import { isOneOf } from '../../common/records.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { AppServices } from '../app-services.ts';
-import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '../channels.ts';
 import type { Diagnostics } from '../diagnostics/diagnostics.ts';
 import { showUnexpectedError } from '../errors.ts';
+import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '../page-api.ts';
 import { deskLogFilePath } from '../paths.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { showAbout } from '../versions/about.ts';

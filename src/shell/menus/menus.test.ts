@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
 import type { Menu, MenuItem } from '../../platform/index.ts';
 import type { AppServices } from '../app-services.ts';
-import { desktopRequests } from '../channels.ts';
+import { desktopRequests } from '../page-api.ts';
 import { createTestCoreServices } from '../test-core-services.ts';
 import { applicationMenus } from './application-menu.ts';
 import type { MenuServices } from './commands.ts';

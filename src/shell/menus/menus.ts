@@ -1,7 +1,7 @@
 import { type Language, menuLocaleOf } from '../../common/language.ts';
 import type { AppServices } from '../app-services.ts';
-import { desktopMenuRequests, desktopRequests } from '../channels.ts';
 import { showUnexpectedError } from '../errors.ts';
+import { desktopMenuRequests, desktopRequests } from '../page-api.ts';
 import { applicationMenus } from './application-menu.ts';
 import {
   type AppCommand,

@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import { environmentArguments } from '../../common/brand.ts';
 import type { Bounds, DesktopWindow, Size } from '../../platform/index.ts';
 import type { AppServices } from '../app-services.ts';
+import type { CoreServices } from '../core-services.ts';
+import { showUnexpectedError } from '../errors.ts';
 import {
   closeWindowsMenu,
   titlebarRequests,
   windowsMenuRequests,
   windowsMenuThemeChanged,
-} from '../channels.ts';
-import type { CoreServices } from '../core-services.ts';
-import { showUnexpectedError } from '../errors.ts';
+} from '../page-api.ts';
 import { ownPageAddress } from '../process/installation.ts';
 import { COOLDOWN_MS, createRendererReloadBudget } from '../recovery/reload-budget.ts';
 import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';

@@ -5,7 +5,7 @@ import {
   openAutomationSession,
   openQuestionSession,
   questionRequests,
-} from '../channels.ts';
+} from '../page-api.ts';
 import { createAutomationNotifier } from './automation-notifier.ts';
 import { createNotificationPresenter } from './presenter.ts';
 import { createQuestionNotifier, type QuestionNotifier } from './question-notifier.ts';

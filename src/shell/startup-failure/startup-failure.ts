@@ -5,8 +5,8 @@ import {
 } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import { isOneOf } from '../../common/records.ts';
-import type { ActionOutcome } from '../channels.ts';
 import type { CoreServices } from '../core-services.ts';
+import type { ActionOutcome } from '../page-api.ts';
 import { failurePage } from '../window/window-content.ts';
 import {
   buildStartupFailureViewModel,

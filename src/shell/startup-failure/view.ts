@@ -1,5 +1,5 @@
 import type { Language } from '../../common/language.ts';
-import type { STARTUP_FAILURE_KINDS } from '../channels.ts';
+import type { STARTUP_FAILURE_KINDS } from '../page-api.ts';
 
 export type StartupFailureKind = (typeof STARTUP_FAILURE_KINDS)[number];
 

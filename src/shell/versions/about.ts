@@ -1,5 +1,5 @@
 import type { AppServices } from '../app-services.ts';
-import { showAboutOnPage } from '../channels.ts';
+import { showAboutOnPage } from '../page-api.ts';
 import { bundledHarnessVersion } from '../process/installation.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { aboutText, aboutTexts } from '../texts.ts';

@@ -5,7 +5,7 @@ import { readIfPresent } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import type { AppServices } from '../app-services.ts';
-import { type WhatsNewNotice, whatsNewRequests } from '../channels.ts';
+import { type WhatsNewNotice, whatsNewRequests } from '../page-api.ts';
 
 const VERSION = /^\d+\.\d+\.\d+(?:-[0-9A-Za-z][0-9A-Za-z.-]{0,63})?$/;
 const MAX_NOTE_BYTES = 64 * 1024;

@@ -1,6 +1,6 @@
 import { type Bilingual, fillIn, type Language, textsIn } from '../../common/language.ts';
 import type { WebHomePreview } from '../../harness/index.ts';
-import type { WebImportViewModel } from '../channels.ts';
+import type { WebImportViewModel } from '../page-api.ts';
 import { webImportFindings, webImportSkipped, webImportTexts } from '../texts.ts';
 
 /** The model is part of the page's address, and a home can have any number of plugins. */

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
 import type { Language } from '../../common/language.ts';
-import type { WebImportViewModel } from '../channels.ts';
+import type { WebImportViewModel } from '../page-api.ts';
 import { createTestCoreServices } from '../test-core-services.ts';
 import { createWebImport } from './web-import.ts';
 import { buildWebImportViewModel, describeSkippedPaths } from './web-import-page.ts';

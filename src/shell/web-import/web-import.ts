@@ -7,8 +7,8 @@ import {
   shouldOfferWebHomeImport,
   writeSkipDecision,
 } from '../../harness/index.ts';
-import type { WebImportAnswer } from '../channels.ts';
 import type { CoreServices } from '../core-services.ts';
+import type { WebImportAnswer } from '../page-api.ts';
 import { ravkHomePath } from '../paths.ts';
 import { pageWithState } from '../window/window-content.ts';
 import { buildWebImportViewModel } from './web-import-page.ts';

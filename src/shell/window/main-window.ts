@@ -9,12 +9,12 @@ import {
 } from '../../common/brand.ts';
 import type { SendPush } from '../../common/page-channel.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
-import { settingsToggled, sidebarToggled } from '../channels.ts';
 import type { CoreServices } from '../core-services.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Harness } from '../harness/harness.ts';
 import { installContextMenu } from '../menus/context-menu.ts';
 import { attachWindowsMenuView, type WindowsMenu } from '../menus/windows-menu.ts';
+import { settingsToggled, sidebarToggled } from '../page-api.ts';
 import { ownPageAddress } from '../process/installation.ts';
 import type { Recovery } from '../recovery/recovery.ts';
 import { createAgentPopupWindows } from './agent-popup-windows.ts';

@@ -6,7 +6,7 @@ import { renameWithRetrySync, writeTextAtomic } from '../../common/atomic-files.
 import { errorCode } from '../../common/errors.ts';
 import { isRecord } from '../../common/records.ts';
 import { PAGE_STORAGE_FILENAME } from '../../harness/index.ts';
-import type { DesktopStorageAction, StorageEntry } from '../channels.ts';
+import type { DesktopStorageAction, StorageEntry } from '../page-api.ts';
 
 export interface DesktopStorageOptions {
   readonly onError: (

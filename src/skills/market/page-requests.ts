@@ -1,10 +1,10 @@
 import { requiredId, requiredText } from '../../common/page-arguments.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
-import { skillMarketRequests } from './channels.ts';
 import type { SkillMarketClient } from './client.ts';
 import { installMarketSkill, type SkillInstallServices } from './install.ts';
 import type { PlivexManagedSkillStore } from './managed-store.ts';
+import { skillMarketRequests } from './page-api.ts';
 import type { SkillMarketQuery } from './records.ts';
 import type { WorkspaceSkillInstaller } from './workspace-skills.ts';
 

@@ -1,5 +1,5 @@
 import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
-import { skillMarketRequests } from './channels.ts';
+import { skillMarketRequests } from './page-api.ts';
 
 /** Creates the page global `ravkSkillMarket`. */
 export function createSkillMarketBridge(channel: PageChannel) {

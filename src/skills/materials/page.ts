@@ -1,5 +1,5 @@
 import { createRequestMethods, type PageChannel } from '../../common/page-channel.ts';
-import { assistantMaterialRequests } from './channels.ts';
+import { assistantMaterialRequests } from './page-api.ts';
 
 /** Creates the page global `ravkAssistantMaterials`. */
 export function createAssistantMaterialsBridge(channel: PageChannel) {

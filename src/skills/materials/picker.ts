@@ -11,7 +11,7 @@ import {
   assistantMaterialRequests,
   type MaterialPickResult,
   type PickedMaterial,
-} from './channels.ts';
+} from './page-api.ts';
 import { materialPickerTitles } from './texts.ts';
 
 const MAX_PICKED_MATERIALS = 100;

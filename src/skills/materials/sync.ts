@@ -4,8 +4,8 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { createQueue } from '../../common/queue.ts';
 import type { MaterialCopies, MaterialSpace } from '../../library/contracts.ts';
 import type { MyFilesListResult } from '../../library/records.ts';
-import { assistantMaterialRequests } from './channels.ts';
 import { createOwnerCopies } from './owner-copies.ts';
+import { assistantMaterialRequests } from './page-api.ts';
 import {
   MATERIAL_SPACES,
   type MaterialSpaceName,

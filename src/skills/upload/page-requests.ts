@@ -2,7 +2,7 @@ import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isOneOf, isRecord, isText } from '../../common/records.ts';
 import { isPlivexId, plivexAssistantIdOf } from '../assistants/records.ts';
 import { SKILL_CATEGORIES, type SkillCategory } from './categories.ts';
-import { assistantUploadProgress, assistantUploadRequests } from './channels.ts';
+import { assistantUploadProgress, assistantUploadRequests } from './page-api.ts';
 import type { AssistantUpload } from './service.ts';
 
 const MAX_TEXT_LENGTH = 128;

@@ -3,7 +3,7 @@ import {
   assistantUploadProgress,
   assistantUploadRequests,
   type UploadRunArguments,
-} from './channels.ts';
+} from './page-api.ts';
 import type { UploadProgress } from './records.ts';
 
 /** Creates the page global `ravkAssistantUpload`. */

@@ -5,7 +5,7 @@ import type { Log } from '../../common/log.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { isRecord, isText } from '../../common/records.ts';
 import type { Platform } from '../../platform/index.ts';
-import { currentWorkspaceRequests } from './channels.ts';
+import { currentWorkspaceRequests } from './page-api.ts';
 import {
   CURRENT_WORKSPACE_LIMITS,
   type CurrentWorkspaceResult,

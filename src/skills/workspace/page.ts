@@ -1,6 +1,6 @@
 import type { PageChannel } from '../../common/page-channel.ts';
 import { isOneOf, isRecord, isText, parseEach } from '../../common/records.ts';
-import { currentWorkspaceRequests } from './channels.ts';
+import { currentWorkspaceRequests } from './page-api.ts';
 import {
   type CurrentWorkspaceFile,
   type CurrentWorkspaceResult,

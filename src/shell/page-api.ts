@@ -1,4 +1,4 @@
-import type { Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/channels.ts';
+import type { Acknowledgement, STARTUP_FAILURE_ACTIONS } from '../account/page-api.ts';
 import type { Language } from '../common/language.ts';
 import { pagePush, pageRequest } from '../common/page-channel.ts';
 import type { StartupFailureViewModel } from './startup-failure/view.ts';
