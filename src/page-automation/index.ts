@@ -70,8 +70,15 @@ export {
 export type { GuestFilterFacts } from './addresses/guest-filter.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
 export { type AgentClipboards, createAgentClipboards } from './agent-clipboards.ts';
-export { describeBlockedAction } from './blocked-actions.ts';
 export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
+export { describeBlockedAction } from './describe-blocked-action.ts';
+export {
+  type AutomatedPage,
+  attachWithoutDialogs,
+  type FileDialog,
+  interceptFileDialog,
+  suppressFileDialogs,
+} from './file-and-print-dialogs.ts';
 export {
   AGENT_HANDOFF_REASONS,
   type AgentHandoff,
@@ -80,13 +87,6 @@ export {
 } from './handoff.ts';
 export { isSessionId, isWorkspaceKey } from './harness-ids.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
-export {
-  type AutomatedPage,
-  attachWithoutDialogs,
-  type FileDialog,
-  interceptFileDialog,
-  suppressFileDialogs,
-} from './page-dialogs.ts';
 export type { BrowserChoice } from './settings/browser-choice.ts';
 export {
   type BrowserChoiceStore,

@@ -7,7 +7,7 @@ import { createTestBrowser, openSite } from '../platform/chromium/test-browser.t
 import type { DevTools } from '../platform/index.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
 import type { CdpTransport } from './cdp-transport.ts';
-import { interceptFileDialog } from './page-dialogs.ts';
+import { interceptFileDialog } from './file-and-print-dialogs.ts';
 
 /** Real pages in a browser without the app, for tests of the agent's actions. */
 export interface TestPages {

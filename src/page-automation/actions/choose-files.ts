@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import type { FileDialog } from '../page-dialogs.ts';
+import type { FileDialog } from '../file-and-print-dialogs.ts';
 import {
   functionCall,
   nodeCommand,
