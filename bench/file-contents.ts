@@ -108,7 +108,7 @@ async function runApp(origin: string, directory: string): Promise<void> {
           value: { status: 200, body: { url: `${origin}/${id}` } },
         }),
       },
-      fetch,
+      request: fetch,
       appOrigin: origin,
       directory,
       space: 'my-files',

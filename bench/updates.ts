@@ -59,7 +59,7 @@ async function measureDownload(): Promise<void> {
       await time(checked, () =>
         downloadFile(file, {
           directory: folder,
-          fetch: (url) => fetch(url, { signal }),
+          request: (url) => fetch(url, { signal }),
           signal,
           onProgress() {},
         }),

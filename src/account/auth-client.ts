@@ -5,7 +5,7 @@ import { isFiniteNumber, isRecord, nonEmptyText, parseJsonObject } from '../comm
 import { redact } from '../common/redact.ts';
 import type { NetworkFetch } from '../platform/platform.ts';
 import { OrvaneAuthError } from './auth-error.ts';
-import { type BoundedRequest, endpoint, sendBounded } from './server-requests.ts';
+import { type BoundedRequest, joinUrl, sendBounded } from './server-requests.ts';
 
 /**
  * Client of the auth server. Each operation returns its parsed result or throws an
@@ -116,7 +116,7 @@ export function createOrvaneAuthClient(options: AuthClientOptions): AuthClient {
     parts: Pick<BoundedRequest, 'accessToken' | 'body' | 'signal' | 'timeoutMs'>,
     logged: { readonly path: string; readonly successToo: boolean } = { path, successToo: true },
   ): Promise<AuthResponse> {
-    const url = endpoint(auth.authOrigin, path);
+    const url = joinUrl(auth.authOrigin, path);
     const response = await sendBounded({ request, url, method, ...parts });
     const description = `${method} ${logged.path}`;
     switch (response.kind) {

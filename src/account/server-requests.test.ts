@@ -6,7 +6,7 @@ import {
   type AppServerRequest,
   askAppServer,
   authorizedScope,
-  endpoint,
+  joinUrl,
   sendAuthorized,
   sendBounded,
 } from './server-requests.ts';
@@ -118,7 +118,7 @@ test('ends a scope with its user and its workspace', () => {
   }
   change({ ...ann, workspaceSlug: undefined });
   assert.equal(authorizedScope(session, 'https://app.test'), null);
-  assert.equal(endpoint('https://app.test', '/api/workspace'), 'https://app.test/api/workspace');
+  assert.equal(joinUrl('https://app.test', '/api/workspace'), 'https://app.test/api/workspace');
 });
 
 test('renews a refused token once, and drops responses after the session has ended', async () => {

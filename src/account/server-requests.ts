@@ -166,7 +166,7 @@ export function workspaceUrl(
   query?: QueryParameters,
 ): string | undefined {
   const encoded = encodePath(['s', slug, ...path], query);
-  return encoded === undefined ? undefined : endpoint(appOrigin, encoded);
+  return encoded === undefined ? undefined : joinUrl(appOrigin, encoded);
 }
 
 export interface BoundedRequest {
@@ -211,7 +211,7 @@ export type BoundedAnswer =
       readonly durationMs: number;
     };
 
-export function endpoint(origin: string, path: string): string {
+export function joinUrl(origin: string, path: string): string {
   return `${withoutTrailingSlashes(origin)}${path}`;
 }
 
@@ -280,7 +280,7 @@ export function authorizedScope(
     urlOf({ path, query, outsideWorkspace }: ApiPath) {
       if (!outsideWorkspace) return workspaceUrl(appOrigin, slug, ['api', ...path], query);
       const encoded = encodePath(path, query);
-      return encoded === undefined ? undefined : endpoint(appOrigin, encoded);
+      return encoded === undefined ? undefined : joinUrl(appOrigin, encoded);
     },
     stillCurrent: () => alive() && !signal.aborted,
     signal,

@@ -1,6 +1,5 @@
 import { discardBody } from '../common/discard-body.ts';
-import { isAllowedServerAddress } from '../common/page-address.ts';
-import type { FetchOptions, NetworkFetch } from '../platform/platform.ts';
+import { withServerRedirects } from './server-redirects.ts';
 import {
   type ApiPath,
   type AppServerAccess,
@@ -8,8 +7,6 @@ import {
   type ResponseConditions,
   sendAuthorized,
 } from './server-requests.ts';
-
-const MAX_REDIRECTS = 5;
 
 export interface AppServerStreamRequest extends ApiPath, ResponseConditions {
   readonly headers: Readonly<Record<string, string>>;
@@ -36,7 +33,8 @@ export type AppServerStream =
 
 /**
  * Requests a response of any length from the app server as the signed-in user. Resolves when the
- * response headers have arrived. Never rejects, and has no timeout of its own.
+ * response headers have arrived. Never rejects, and has no timeout of its own. A sign-out does not
+ * end the response: abort `signal` for that, or check `stillCurrent` after reading.
  */
 export async function openAppServerStream(
   { appOrigin, session, request }: AppServerAccess,
@@ -50,7 +48,7 @@ export async function openAppServerStream(
     return { kind: 'answered', response: new Response(null, { status: 404 }), stillCurrent };
   }
   const { headers, signal, mayLeaveOrigin } = options;
-  const send = mayLeaveOrigin ? withRedirects(request) : request;
+  const send = mayLeaveOrigin ? withServerRedirects(request, appOrigin) : request;
   try {
     const result = await sendAuthorized<Response>({
       session,
@@ -66,27 +64,4 @@ export async function openAppServerStream(
     // The connection failed, no access token was available, or the signal was aborted.
     return stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };
   }
-}
-
-/**
- * Returns a function that follows redirects to other origins. The first of them ends the use of the
- * access token, even if a later redirect leads back.
- */
-function withRedirects(request: NetworkFetch): NetworkFetch {
-  async function follow(address: string, options: FetchOptions, left: number): Promise<Response> {
-    const response = await request(address, { ...options, redirect: 'manual' });
-    const location = response.headers.get('location');
-    if (response.status < 300 || response.status > 399 || location === null) return response;
-    discardBody(response);
-    const target = new URL(location, address);
-    if (left === 0) throw new Error('The app server redirects without end.');
-    if (!isAllowedServerAddress(target, address)) {
-      throw new Error('The app server redirects to this computer.');
-    }
-    const { authorization: _, ...withoutToken } = options.headers ?? {};
-    const isSameOrigin = target.origin === new URL(address).origin;
-    const next = isSameOrigin ? options : { ...options, headers: withoutToken };
-    return follow(target.href, next, left - 1);
-  }
-  return (address, options = {}) => follow(address, options, MAX_REDIRECTS);
 }

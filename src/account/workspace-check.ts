@@ -1,7 +1,7 @@
 import { nonEmptyText, parseJsonObject } from '../common/records.ts';
 import { redact } from '../common/redact.ts';
 import type { NetworkFetch } from '../platform/platform.ts';
-import { endpoint, sendBounded } from './server-requests.ts';
+import { joinUrl, sendBounded } from './server-requests.ts';
 import type { SessionManager, SessionState } from './session.ts';
 
 /** Tells whether the account belongs to a workspace of the app server. */
@@ -24,7 +24,7 @@ export async function checkWorkspace(options: {
   readonly timeoutMs?: number;
 }): Promise<WorkspaceCheck> {
   const { appOrigin, accessToken, request, timeoutMs } = options;
-  const url = endpoint(appOrigin, '/api/workspace');
+  const url = joinUrl(appOrigin, '/api/workspace');
   const response = await sendBounded({ request, url, method: 'GET', accessToken, timeoutMs });
   switch (response.kind) {
     case 'timeout':

@@ -20,7 +20,7 @@ test('the agent works in a real Chrome, in the background', async (t) => {
     bridge: app.bridge,
     display: { theme: () => 'light', locale: () => 'en', reveal() {} },
     look: createChromeLook({
-      fetch() {
+      request() {
         looked.resolve();
         return new Promise(() => {});
       },

@@ -32,8 +32,8 @@ export interface CloudSpaceOptions extends CloudSpaceBaseOptions {
 /** Starts the cloud space: the team's channels. Its live parts run only while a page uses them. */
 export function registerCloudSpace(options: CloudSpaceOptions) {
   const { appOrigin, session, platform, window, log } = options;
-  const { fetch, setBadgeCount, openExternal } = platform;
-  const access = { appOrigin, session, request: fetch };
+  const { request, setBadgeCount, openExternal } = platform;
+  const access = { appOrigin, session, request };
   const service = createCloudSpaceService(access);
   const badge = createCloudSpaceBadge({ setBadgeCount, log });
   const attention = createCloudSpaceAttentionTracker({ service, showBadge: badge.show, log });

@@ -22,9 +22,9 @@ export interface CloudSpaceFilesOptions extends CloudSpaceBaseOptions {
 /** Starts file transfers between the team's channels, this computer and agents' workspaces. */
 export function registerAttachments(options: CloudSpaceFilesOptions) {
   const { appOrigin, session, platform, requests, log } = options;
-  const { fetch, realSystem } = platform;
+  const { request, realSystem } = platform;
   const attachments = createCloudSpaceAttachments({
-    access: { appOrigin, session, request: fetch },
+    access: { appOrigin, session, request },
     tempFolder: createTempFolder(options.tempDir),
     markOrigin: createOriginMarker(realSystem, options.productName),
     log,

@@ -54,16 +54,24 @@ export function isSecureAddress(raw: string): boolean {
  * here: programs on this computer often trust each request that reaches them.
  */
 export function isAllowedServerAddress(address: URL, appOrigin: string): boolean {
-  return !isThisComputer(address) || isThisComputer(new URL(appOrigin));
+  return !isThisComputer(address.hostname) || isThisComputer(new URL(appOrigin).hostname);
 }
 
-function isThisComputer({ hostname }: URL): boolean {
+/**
+ * Names that browsers, or the default hosts files of operating systems, resolve to this computer.
+ */
+const OWN_NAMES =
+  /^(.+\.)?localhost$|^localhost\.localdomain$|^localhost[46](\.localdomain[46])?$|^ip6-(localhost|loopback)$/;
+/**
+ * `URL` has normalized the addresses. Connections to "0.0.0.0" reach this computer, too.
+ */
+const OWN_IPV4 = /^(127(\.\d+){3}|0\.0\.0\.0)$/;
+const OWN_IPV6 = /^\[::1?\]$|^\[::(ffff:)?7f[\da-f]{2}:[\da-f]{1,4}\]$|^\[::ffff:0:0\]$/;
+
+/** Returns whether the host name of a URL leads to this computer. */
+export function isThisComputer(hostname: string): boolean {
   const name = hostname.replace(/\.$/, '');
-  return (
-    /(?:^|\.)localhost$/.test(name) ||
-    /^(?:127(?:\.\d+){3}|0\.0\.0\.0)$/.test(name) ||
-    /^\[::(?:1?|ffff:(?:7f[\da-f]{2}:[\da-f]+|0:0))\]$/.test(name)
-  );
+  return OWN_NAMES.test(name) || OWN_IPV4.test(name) || OWN_IPV6.test(name);
 }
 
 export function isSplashPage(raw: string): boolean {

@@ -13,7 +13,7 @@ import { createSystemFeishuSocketFactory } from './network/socket.ts';
 import { createFeishuBotRpcServer, type FeishuBotRpcOptions } from './rpc/server.ts';
 
 export interface FeishuBotServiceOptions {
-  readonly platform: Pick<Platform, 'application' | 'fetch' | 'openHiddenPage' | 'secretStore'>;
+  readonly platform: Pick<Platform, 'application' | 'openHiddenPage' | 'request' | 'secretStore'>;
   /** Folder with the app's data. */
   readonly userData: string;
   readonly session: SessionManager;
@@ -33,12 +33,12 @@ export interface FeishuBotService {
 
 export function createFeishuBotService(options: FeishuBotServiceOptions): FeishuBotService {
   const { platform, userData, session, appOrigin, locale, materials, log } = options;
-  const { application, fetch, openHiddenPage, secretStore } = platform;
+  const { application, openHiddenPage, request, secretStore } = platform;
   const audit = createFeishuAuditOutbox({
     path: join(userData, 'feishu-bot-audit-outbox.json'),
     session,
     appOrigin,
-    request: fetch,
+    request,
     clientVersion: application.version,
     log,
   });
@@ -52,7 +52,7 @@ export function createFeishuBotService(options: FeishuBotServiceOptions): Feishu
     locale,
     materials,
     network: createFeishuNetwork({
-      http: createSystemFeishuHttp(fetch),
+      http: createSystemFeishuHttp(request),
       openSocket: createSystemFeishuSocketFactory(
         openHiddenPage,
         join(application.resourcesDirectory, 'feishu-sockets.js'),

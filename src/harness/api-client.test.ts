@@ -23,7 +23,7 @@ async function start(t: TestContext) {
   let url: string | undefined = `${first.origin}/page?a=b`;
   let token: string | undefined = harness.token;
   const call = createHarnessApi({
-    fetch,
+    request: fetch,
     harnessUrl: () => url,
     authToken: () => token,
     timeoutMs: 5000,

@@ -4,10 +4,10 @@ import type { NetworkFetch } from '../platform/index.ts';
 /** Access to the running harness. */
 export interface HarnessAccess {
   /**
-   * The platform's `fetch`, which connects to this machine directly. The global one follows the
+   * The platform's `request`, which connects to this machine directly. Node's `fetch` follows the
    * proxy variables of the user's shell, and would send the launch token to that proxy.
    */
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   /** Returns undefined unless the harness is ready, because another program may use its port. */
   harnessUrl(): string | undefined;
   /** Returns the launch token. */
@@ -25,13 +25,13 @@ export type HarnessApi = (path: string, value: unknown) => Promise<Response>;
 const HANDSHAKE_TIMEOUT_MS = 10_000;
 
 export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
-  const { fetch, harnessUrl, authToken, timeoutMs } = options;
+  const { request, harnessUrl, authToken, timeoutMs } = options;
   let login: { readonly base: string; readonly cookie: string } | undefined;
 
   async function cookieFor(base: string): Promise<string | undefined> {
     if (login?.base === base) return login.cookie;
     const token = authToken();
-    const cookie = token && (await harnessCookieHandshake({ fetch, base, token, timeoutMs }));
+    const cookie = token && (await harnessCookieHandshake({ request, base, token, timeoutMs }));
     if (!cookie) return undefined;
     login = { base, cookie };
     return cookie;
@@ -41,7 +41,7 @@ export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
     const base = harnessUrl();
     if (base === undefined) throw new Error('Harness is not running');
     const post = (cookie: string | undefined) =>
-      fetch(new URL(path, base).href, {
+      request(new URL(path, base).href, {
         method: 'POST',
         headers: { 'content-type': 'application/json', ...(cookie && { cookie }) },
         body: JSON.stringify(value),
@@ -61,7 +61,7 @@ export function createHarnessApi(options: HarnessApiOptions): HarnessApi {
 }
 
 export interface HarnessCookieHandshakeOptions {
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   readonly base: string;
   readonly token: string;
   readonly timeoutMs?: number;
@@ -74,12 +74,12 @@ export interface HarnessCookieHandshakeOptions {
 export async function harnessCookieHandshake(
   options: HarnessCookieHandshakeOptions,
 ): Promise<string | undefined> {
-  const { fetch, base, token, timeoutMs = HANDSHAKE_TIMEOUT_MS } = options;
+  const { request, base, token, timeoutMs = HANDSHAKE_TIMEOUT_MS } = options;
   const address = new URL('/', base);
   address.searchParams.set('token', token);
   const signal = AbortSignal.timeout(timeoutMs);
   // The cookie comes with a redirect to the URL without the token.
-  const response = await fetch(address.href, { redirect: 'manual', signal });
+  const response = await request(address.href, { redirect: 'manual', signal });
   await discard(response);
   return cookiePair(response.headers.getSetCookie());
 }

@@ -63,7 +63,7 @@ export function openFileSpace(options: FileSpaceOptions, space: FileSpaceDefinit
   const store = createMyFilesOfflineStore({ directory, label: name, log });
   const cache = createMyFilesCache({
     client,
-    fetch: options.request,
+    request: options.request,
     appOrigin,
     directory: join(directory, 'cache'),
     space: name,

@@ -44,7 +44,7 @@ export interface Library {
 /** Registers the files of the agent, the user and the team workspace. */
 export function registerLibrary(options: LibraryOptions): Library {
   const { platform, harness, harnessHome, pickSavePath } = options;
-  const { fetch, realSystem, application } = platform;
+  const { request, realSystem, application } = platform;
   const indexedPaths = createHarnessLibraryIndex(harness);
   registerLibraryIpcHandlers({
     ...options,
@@ -56,8 +56,8 @@ export function registerLibrary(options: LibraryOptions): Library {
   let copies: MaterialCopies = { async revoke() {}, async refreshPersonal() {} };
   const spaceOptions: FileSpaceOptions = {
     ...options,
-    request: fetch,
-    put: netStoragePut(fetch),
+    request,
+    put: netStoragePut(request),
     pickSaveLocation(name) {
       // Members with another system may use characters that the save dialog of Windows refuses.
       const refused = realSystem === 'win32' ? /[\\/\p{Cc}<>:"|?*]/gu : /[\\/\p{Cc}]/gu;

@@ -96,7 +96,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
 
   const secretStore = createSecretStore(keys);
 
-  const fetch = createNetworkFetch(createSystemProxy(realSystem, process.env));
+  const request = createNetworkFetch(createSystemProxy(realSystem, process.env));
   const updateCache = () =>
     join(
       settings.appData ?? systemCaches(realSystem, process.env),
@@ -146,7 +146,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     },
     secretStore,
     notifications,
-    fetch,
+    request,
     updater: createUpdater({
       system: presentedSystem,
       cacheDirectory: updateCache,
@@ -154,7 +154,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       executablePath: process.execPath,
       version: () => identity.version,
       pace: settings.updatePace,
-      fetch,
+      request,
       tools: systemTools,
       quit: application.quitForUpdate,
     }),

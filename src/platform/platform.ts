@@ -26,7 +26,7 @@ export interface Platform {
   readonly notifications: Notifications;
   readonly pageRequests: PageRequests;
   /** Sends a request through the system's proxy, without cookies and without a cache. */
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   readonly updater: Updater;
   /** Runs one of the system's own programs and returns its output. Rejects if the program fails. */
   runTool(tool: SystemTool, signal?: AbortSignal): Promise<string>;

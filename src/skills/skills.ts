@@ -112,14 +112,14 @@ export function registerSkills(options: SkillsOptions): Skills {
 
 function createAssistants(options: SkillsOptions): Pick<Skills, 'assistants' | 'sessionListener'> {
   const { appOrigin, session, platform, push, log } = options;
-  const { fetch } = platform;
+  const { request } = platform;
 
   const assistants = createWorkspaceAssistants({
     ...options,
     getSignedInUserId: () => signedInUserId(session),
     getOrganizationId: session.getOrganizationId,
-    getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request: fetch }),
-    request: fetch,
+    getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request }),
+    request,
     logger: (line) => log(`[assistants] ${line}`),
     onChanged: () => push(workspaceAssistantsChanged, { kind: 'list' }),
   });
@@ -142,7 +142,7 @@ interface SkillMarket {
 function registerMarket(options: SkillsOptions, assistants: WorkspaceAssistants): SkillMarket {
   const { appOrigin, session, platform, harnessHome, requests, push } = options;
   const market = {
-    client: createSkillMarketClient({ appOrigin, session, request: platform.fetch }),
+    client: createSkillMarketClient({ appOrigin, session, request: platform.request }),
     store: new PlivexManagedSkillStore(harnessHome),
     log: warn,
   };
@@ -170,7 +170,7 @@ function registerUpload(
 ): void {
   const { appOrigin, session, platform, harness, harnessHome, library, requests } = options;
   const { myFiles, teamSpace } = library;
-  const access = { appOrigin, session, request: platform.fetch };
+  const access = { appOrigin, session, request: platform.request };
   const log: Log = (line) => options.log(`[assistant-upload] ${line}`);
   const askHarness = createHarnessApi({ ...harness, timeoutMs: HARNESS_TIMEOUT_MS });
   const upload = createAssistantUpload({

@@ -35,7 +35,7 @@ function startManager(
     currentVersion: '1.3.0',
     updater: scripted.updater,
     recordPath,
-    async fetch() {
+    async request() {
       done.push('policy');
       await site.answer();
       const { version, paused } = site;

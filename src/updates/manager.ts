@@ -23,7 +23,7 @@ const DOWNLOAD_SILENCE_MS = 3 * 60_000;
 export interface UpdateManagerOptions extends Omit<UpdateInstallOptions, 'state' | 'endChecks'> {
   /** Addresses of the updates, or the reason why this build does not support them. */
   readonly source: UpdateEndpoints | UpdateUnsupportedCode;
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   /** Sends the status to every window and returns their number. */
   readonly publish: (status: UpdateStatus) => number;
 }
@@ -111,13 +111,13 @@ export function createUpdateManager(options: UpdateManagerOptions): UpdateManage
     downloaded: string | undefined,
     signal: AbortSignal,
   ): Promise<UpdateRelease | undefined> {
-    const { fetch } = options;
+    const { request } = options;
     try {
       const decision = await fetchUpdateDecision({
         endpoints,
         system,
         currentVersion,
-        fetch,
+        request,
         signal,
       });
       signal.throwIfAborted();

@@ -7,8 +7,8 @@ import { fetchUpdateDecision } from './policy.ts';
 const endpoints = resolveUpdateEndpoints('https://download.test');
 
 function decide(answer: Response | NetworkFetch, currentVersion = '1.3.0', system?: SystemName) {
-  const fetch = typeof answer === 'function' ? answer : async () => answer;
-  return fetchUpdateDecision({ endpoints, system: system ?? 'darwin', currentVersion, fetch });
+  const request = typeof answer === 'function' ? answer : async () => answer;
+  return fetchUpdateDecision({ endpoints, system: system ?? 'darwin', currentVersion, request });
 }
 
 const offers = (version: string, paused: unknown = false) =>

@@ -33,15 +33,15 @@ export async function fetchUpdateDecision(options: {
   readonly endpoints: UpdateEndpoints;
   readonly system: SystemName;
   readonly currentVersion: string;
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   readonly signal?: AbortSignal;
 }): Promise<UpdateDecision> {
-  const { endpoints, system, currentVersion, fetch, signal } = options;
+  const { endpoints, system, currentVersion, request, signal } = options;
   const platform = POLICY_KEYS[system];
   if (!platform) throw new Error(`No update policy entry for platform ${system}`);
   if (!isSecureAddress(endpoints.policyUrl)) throw new Error('Updates come over HTTPS only');
   const limit = AbortSignal.timeout(POLICY_TIMEOUT_MS);
-  const response = await fetch(endpoints.policyUrl, {
+  const response = await request(endpoints.policyUrl, {
     redirect: 'error',
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });

@@ -6,7 +6,7 @@ const never = new AbortController().signal;
 
 function lookOver(answer: () => Response | Promise<Response>) {
   return createChromeLook({
-    fetch: async () => answer(),
+    request: async () => answer(),
     harnessUrl: () => 'http://127.0.0.1:1/',
     authToken: () => undefined,
   });

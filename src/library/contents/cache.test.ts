@@ -55,7 +55,7 @@ test('deletes the copy after a failed download', async (t) => {
     ['offline', () => Response.redirect('http://localhost:8080/plan')],
   ];
   for (const [expected, respond, url] of cases) {
-    const { cache, copies } = start(t, { fetch: async () => respond(), url });
+    const { cache, copies } = start(t, { request: async () => respond(), url });
     assert.deepEqual(await cache.ensure(PLAN), { kind: expected }, String(respond));
     assert.deepEqual(copies(), []);
   }
@@ -74,7 +74,7 @@ test('ends a download that stalls, or whose user has signed out', async (t) => {
         },
       }),
     );
-  const stalled = start(t, { fetch: silent });
+  const stalled = start(t, { request: silent });
   const late = stalled.cache.ensure(PLAN);
   const body = await halves.promise;
   while (stalled.copies().length === 0) await setImmediate();
@@ -86,7 +86,7 @@ test('ends a download that stalls, or whose user has signed out', async (t) => {
   t.mock.timers.tick(1000);
   assert.deepEqual(await late, { kind: 'offline' });
 
-  const left = start(t, { fetch: silent });
+  const left = start(t, { request: silent });
   const unwanted = left.cache.ensure(PLAN);
   while (left.copies().length === 0) await setImmediate();
   await left.cache.discard();
@@ -95,7 +95,7 @@ test('ends a download that stalls, or whose user has signed out', async (t) => {
 
   // Another user signs in before `discard` is called.
   const changed = start(t, {
-    async fetch() {
+    async request() {
       changed.signInAs('jonas');
       return new Response('plan');
     },
@@ -136,7 +136,7 @@ const CONTENTS: Readonly<Record<string, string>> = { plan: 'plan', empty: '' };
 function start(
   t: TestContext,
   options: {
-    readonly fetch?: NetworkFetch;
+    readonly request?: NetworkFetch;
     readonly url?: string | undefined;
     readonly directory?: string;
   } = {},
@@ -154,9 +154,9 @@ function start(
         };
       },
     },
-    async fetch(address, init) {
+    async request(address, init) {
       requests.push(address);
-      if (options.fetch) return options.fetch(address, init);
+      if (options.request) return options.request(address, init);
       return new Response(CONTENTS[address.slice('https://storage.test/'.length)]);
     },
     appOrigin: 'https://app.test',

@@ -1,10 +1,9 @@
 import { randomBytes } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { parseWebAddress } from '../../account/index.ts';
+import { parseWebAddress, withServerRedirects } from '../../account/index.ts';
 import { renameWithRetry } from '../../common/atomic-files.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
-import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { NetworkFetch } from '../../platform/index.ts';
@@ -17,7 +16,7 @@ import { receive } from './receive-file.ts';
 
 export interface MyFilesCacheOptions {
   readonly client: Pick<MyFilesClient, 'owner' | 'call'>;
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   readonly appOrigin: string;
   /** No other component writes to this folder. */
   readonly directory: string;
@@ -42,29 +41,10 @@ interface Requester {
   isCurrent(): boolean;
 }
 
-const MAX_REDIRECTS = 5;
-
-/** Returns a `fetch` for files that follows redirects only to addresses that the app server may use. */
-function withCheckedRedirects(fetch: NetworkFetch, appOrigin: string): NetworkFetch {
-  return async (url, options) => {
-    let address = url;
-    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects += 1) {
-      const response = await fetch(address, { ...options, redirect: 'manual' });
-      const location = response.headers.get('location');
-      if (response.status < 300 || response.status > 399 || location === null) return response;
-      discardBody(response);
-      const target = parseWebAddress(URL.parse(location, address)?.href, appOrigin);
-      if (!target) throw new Error('The storage redirects to an address that is not allowed.');
-      address = target.href;
-    }
-    throw new Error('The storage redirects without end.');
-  };
-}
-
 /** Downloads files of a file space, and caches those that were used last. */
 export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
   const { client, appOrigin, directory, space } = options;
-  const fetch = withCheckedRedirects(options.fetch, appOrigin);
+  const request = withServerRedirects(options.request, appOrigin);
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
   const check = createCopyCheck();
   const partsRemoved = removePartialDownloads(directory);
@@ -104,7 +84,7 @@ export function createMyFilesCache(options: MyFilesCacheOptions): MyFilesCache {
     const part = `${path}.${randomBytes(6).toString('hex')}${PART}`;
     try {
       const { signal } = requester;
-      const result = await receive({ fetch, address, file, path: part, signal, log });
+      const result = await receive({ request, address, file, path: part, signal, log });
       if (!requester.isCurrent()) return 'signed-out';
       if (result !== 'ok') return result;
       await renameWithRetry(part, path);

@@ -12,7 +12,7 @@ import type { ContentFailure } from '../records.ts';
 const STALL_MS = 60_000;
 
 interface ReceiveOptions {
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   /** Address of the storage server. Anyone who knows it can read the file, so it must not be logged. */
   readonly address: string;
   readonly file: FileVersion;
@@ -42,12 +42,12 @@ export async function receive(options: ReceiveOptions): Promise<'ok' | ContentFa
 }
 
 async function transfer(
-  { fetch, address, file: { byteSize }, path, signal, log }: ReceiveOptions,
+  { request, address, file: { byteSize }, path, signal, log }: ReceiveOptions,
   restartTimeout: () => void,
 ): Promise<'ok' | ContentFailure> {
   let response: Response;
   try {
-    response = await fetch(address, { signal });
+    response = await request(address, { signal });
   } catch (error) {
     log(`download did not reach storage (${errorClassOf(error)})`);
     return 'offline';

@@ -11,7 +11,7 @@ test('returns only requested paths that the harness lists, and asks only for nor
     new Response('{"paths":"all"}'),
   ];
   const lookUp = createHarnessLibraryIndex({
-    async fetch(url, { method, body } = {}) {
+    async request(url, { method, body } = {}) {
       if (method !== 'POST') return new Response('', { headers: { 'set-cookie': 'harness=1' } });
       requests.push([url, JSON.parse(String(body))]);
       return responses.shift() ?? Response.error();

@@ -22,7 +22,7 @@ export interface StoragePutRequest {
   readonly onProgress: (sentBytes: number) => void;
 }
 
-export function netStoragePut(fetch: NetworkFetch): StoragePut {
+export function netStoragePut(request: NetworkFetch): StoragePut {
   return async ({ url, headers, body, signal, onProgress }) => {
     const isLength = ([name]: readonly [string, string]) => name.toLowerCase() === 'content-length';
     const signed = Object.entries(headers);
@@ -31,7 +31,7 @@ export function netStoragePut(fetch: NetworkFetch): StoragePut {
     }
     let sent = 0;
     const reports = setInterval(() => onProgress(sent), PROGRESS_POLL_MS);
-    const response = await fetch(url, {
+    const response = await request(url, {
       method: 'PUT',
       headers: Object.fromEntries(signed.filter((header) => !isLength(header))),
       body,

@@ -1,3 +1,5 @@
+import { isThisComputer } from '../../common/page-address.ts';
+
 /** The reason why the agent must not open an address. */
 export type AgentBlockReason =
   'invalid-url' | 'scheme' | 'credentials' | 'loopback' | 'desk-service';
@@ -36,20 +38,4 @@ export function hasCredentials(address: URL): boolean {
 
 function portOf({ port, protocol }: URL): string {
   return port || (protocol === 'https:' || protocol === 'wss:' ? '443' : '80');
-}
-
-/**
- * Names that browsers, or the default hosts files of operating systems, resolve to this computer.
- */
-const OWN_NAMES =
-  /^(.+\.)?localhost$|^localhost\.localdomain$|^localhost[46](\.localdomain[46])?$|^ip6-(localhost|loopback)$/;
-/**
- * `URL` has normalized the addresses. Connections to "0.0.0.0" reach this computer, too.
- */
-const OWN_IPV4 = /^(127(\.\d+){3}|0\.0\.0\.0)$/;
-const OWN_IPV6 = /^\[::1?\]$|^\[::(ffff:)?7f[\da-f]{2}:[\da-f]{1,4}\]$|^\[::ffff:0:0\]$/;
-
-function isThisComputer(hostname: string): boolean {
-  const name = hostname.replace(/\.$/, '');
-  return OWN_NAMES.test(name) || OWN_IPV4.test(name) || OWN_IPV6.test(name);
 }

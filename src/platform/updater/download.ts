@@ -22,7 +22,7 @@ export async function downloadFile(
   file: ReleaseFile,
   options: {
     readonly directory: string;
-    readonly fetch: (address: string, signal: AbortSignal) => Promise<Response>;
+    readonly request: (address: string, signal: AbortSignal) => Promise<Response>;
     readonly signal: AbortSignal;
     readonly onProgress: (report: DownloadReport) => void;
   },
@@ -40,7 +40,7 @@ export async function downloadFile(
     throw new Error('The disk has too little room for the download');
   }
 
-  const response = await options.fetch(file.address, signal);
+  const response = await options.request(file.address, signal);
   if (!response.ok || !response.body) {
     await response.body?.cancel();
     throw new Error(`The download site responded with status ${response.status}`);

@@ -68,7 +68,7 @@ async function prepare(
     executablePath: '/app/running.exe',
     version: () => '1.3.0',
     pace: 1,
-    fetch: createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] })),
+    request: createNetworkFetch(async () => ({ http: undefined, https: undefined, direct: [] })),
     tools,
     quit() {
       quits += 1;

@@ -31,11 +31,11 @@ export function createUpdater(options: {
   readonly executablePath: string;
   readonly version: () => string;
   readonly pace: number;
-  readonly fetch: NetworkFetch;
+  readonly request: NetworkFetch;
   readonly tools: SystemTools;
   readonly quit: () => void;
 }): Updater {
-  const { system, executablePath, fetch, tools, quit } = options;
+  const { system, executablePath, request, tools, quit } = options;
   const appBundle = system === 'darwin' ? appBundlePath(options.resourcesDirectory) : undefined;
 
   /**
@@ -48,7 +48,7 @@ export function createUpdater(options: {
     redirects = 0,
   ): Promise<Response> {
     if (!isSecureAddress(address)) throw new Error(`Updates come over HTTPS only, not ${address}`);
-    const response = await fetch(address, { signal, redirect: 'manual' });
+    const response = await request(address, { signal, redirect: 'manual' });
     const location = response.headers.get('location');
     if (response.status < 300 || response.status > 399 || location === null) return response;
     await response.body?.cancel();
@@ -111,7 +111,7 @@ export function createUpdater(options: {
       const { file } = release;
       const path = await downloadFile(file, {
         directory,
-        fetch: fetchSecurely,
+        request: fetchSecurely,
         signal,
         onProgress,
       });

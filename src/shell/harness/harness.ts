@@ -199,7 +199,7 @@ export function createHarness(
       return runningUrl();
     },
     access: {
-      fetch: core.platform.fetch,
+      request: core.platform.request,
       harnessUrl: runningUrl,
       authToken: () => runtime.snapshot().authToken,
     },

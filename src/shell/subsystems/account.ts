@@ -84,7 +84,7 @@ export function createAccount(
   const session = createSessionManager({
     client: createOrvaneAuthClient({
       auth: environment.auth,
-      request: platform.fetch,
+      request: platform.request,
       log: accountLog,
     }),
     store,
@@ -142,7 +142,7 @@ export function createAccount(
       checkWorkspace({
         appOrigin: environment.auth.appOrigin,
         accessToken,
-        request: platform.fetch,
+        request: platform.request,
       }),
     gateway,
     locale,
@@ -194,7 +194,7 @@ export function createAccount(
     creditUsage: createCreditUsageReader({
       session,
       gatewayBaseUrl: () => gatewayBaseUrl(process.env.ZAVRO_GATEWAY_URL, environment.gatewayUrl),
-      request: platform.fetch,
+      request: platform.request,
       log,
     }),
     clipboard: platform.clipboard,

@@ -37,7 +37,7 @@ export async function startConnectors(
     raiseWindow: () => window.raise('user'),
     session,
     environment,
-    getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request: platform.fetch }),
+    getWorkspaceSlug: () => fetchWorkspace({ appOrigin, session, request: platform.request }),
     logger: log,
   });
   registerConnectorIpcHandlers({ requests, push: window.push, registry, onManualRefresh });

@@ -53,7 +53,7 @@ export function startUpdates(services: AppServices): Updates {
     system,
     currentVersion: application.version,
     updater,
-    fetch: platform.fetch,
+    request: platform.request,
     recordPath: join(services.userData, 'update-install-interrupted.json'),
     publish(status) {
       window.push(updateStatusChanged, status);
