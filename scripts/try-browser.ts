@@ -5,6 +5,7 @@ import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { describeError } from '../src/common/errors.ts';
 import { createBrowserHost } from '../src/platform/chromium/index.ts';
+import { getRunInfo } from '../src/platform/desktop/run-info.ts';
 import { PREPARED_PROFILE } from './browser-profile.ts';
 import { build } from './build.ts';
 
@@ -25,6 +26,7 @@ const browser = createBrowserHost({
   headless: true,
   extraArguments: ['--password-store=basic', '--use-mock-keychain'],
   graphicsLevel: () => 'default',
+  realSystem: getRunInfo().system,
   presentedSystem: 'linux',
   name: 'Orvane AI Dev',
   iconPath: join(resources, 'app-icon.png'),

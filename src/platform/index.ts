@@ -68,6 +68,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       headless: settings.headless,
       usesKeychain: realSystem !== 'linux' || !secretStore.isDeclined(),
       extraArguments: settings.browserArguments,
+      realSystem,
       presentedSystem,
       name: identity.name,
       language: identity.language,

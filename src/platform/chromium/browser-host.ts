@@ -24,8 +24,9 @@ import type {
   WindowColors,
   WindowOptions,
 } from '../platform.ts';
-import { type BrowserProcess, startBrowserProcess } from './browser-process.ts';
+import type { BrowserProcess } from './browser-process.ts';
 import { type BrowserRun, createBrowserRun } from './browser-run.ts';
+import { browserSystems } from './browser-systems.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { evaluateInPage } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
@@ -34,6 +35,7 @@ import { OUTER_ORIGIN, type OuterServer, startOuterServer } from './outer-server
 import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
 import { showMessage } from './show-message.ts';
+import { startBrowser } from './start-browser.ts';
 import { createTheme } from './theme.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
 import { openWindowlessPage, type WindowlessPage } from './windowless-page.ts';
@@ -50,6 +52,8 @@ export interface BrowserHostOptions {
   readonly usesKeychain: boolean;
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
+  readonly realSystem: SystemName;
+  /** System whose interface is shown. */
   readonly presentedSystem: SystemName;
   /** Name of the app, for the title bar and the system. */
   readonly name: string;
@@ -121,6 +125,7 @@ function ownColors(dark: boolean): WindowColors {
 
 export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const { log } = options;
+  const system = browserSystems[options.realSystem];
   const onListenerError = (error: unknown) =>
     log(`[platform] a listener failed: ${describeError(error)}`);
   const { theme, setSystemDark } = createTheme(onListenerError);
@@ -134,7 +139,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const menuButton = options.presentedSystem !== 'win32';
   // A visible window on another system has buttons of its own above the page.
   const windowButtons =
-    options.presentedSystem === 'win32' && (process.platform === 'win32' || options.headless);
+    options.presentedSystem === 'win32' && (options.realSystem === 'win32' || options.headless);
   const menus = createMenus({ ...options, system: options.presentedSystem });
   const script = (name: string) =>
     readFileSync(join(options.ownPagesDirectory, 'platform', `${name}.js`), 'utf8');
@@ -152,7 +157,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     const cancel = () => cancelling.abort(new Error('The browser did not start.'));
     const limit = awakeTimeout(START_TIMEOUT_MS);
     limit.addEventListener('abort', cancel);
-    const started = startBrowser(cancelling.signal).finally(() => {
+    const started = startRun(cancelling.signal).finally(() => {
       limit.removeEventListener('abort', cancel);
       starting = undefined;
     });
@@ -161,9 +166,9 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     return started;
   }
 
-  async function startBrowser(cancel: AbortSignal): Promise<void> {
+  async function startRun(cancel: AbortSignal): Promise<void> {
     server ??= await startOuterServer({ ...options, initialColors: () => ownColors(theme.dark) });
-    run = await startBrowserProcess({ ...options, outerPort: server.port, cancel }, begin);
+    run = await startBrowser({ ...options, system, outerPort: server.port, cancel }, begin);
   }
 
   async function begin(process: BrowserProcess): Promise<BrowserRun> {
@@ -180,6 +185,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     process.ended.addEventListener('abort', lose);
     process.onGraphicsLost((loss) => processLost.emit({ type: 'graphics', ...loss }));
     return createBrowserRun(process, {
+      system,
       pageOrigin: options.pageOrigin,
       outerScript,
       outerOptions: { name: options.name, titleBar, menuButton, windowButtons },
@@ -284,6 +290,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         files,
         downloads,
         onProcessLost: processLost.emit,
+        canQuitBrowser: system.canQuitBrowser,
         quit: options.quit,
         onClosed() {
           windows.delete(owned);

@@ -1,5 +1,6 @@
 import { blockUnownedRequests } from './block-unowned-requests.ts';
 import type { BrowserProcess } from './browser-process.ts';
+import type { BrowserSystem } from './browser-systems.ts';
 import {
   type BrowserWindow,
   type BrowserWindowsOptions,
@@ -34,6 +35,7 @@ export interface BrowserRun {
 export async function createBrowserRun(
   process: BrowserProcess,
   options: Omit<BrowserWindowsOptions, 'process' | 'targets'> & {
+    readonly system: BrowserSystem;
     readonly onEvent: (event: OuterEvent) => void;
     /** Folder for downloads in progress. */
     readonly downloadsFolder: string;
@@ -57,7 +59,7 @@ export async function createBrowserRun(
     isLaunching: () => browserWindows.isLaunching(),
     onForeignWindow: options.onForeignWindow,
   });
-  const targets = followTargets(browser);
+  const targets = followTargets(browser, options.system);
   blockUnownedRequests(browser, targets, { ...options, isForeignWindow });
   const browserWindows = createBrowserWindows({ ...options, process, targets });
   const open = async () => {
@@ -68,6 +70,7 @@ export async function createBrowserRun(
     return window;
   };
   const first = await open();
+  options.system.removeIcons().catch(() => {});
   options.onEvent({ type: 'system-theme', dark: first.systemDark() });
   options.onEvent({ type: 'work-areas', areas: await first.call('workAreas') });
 

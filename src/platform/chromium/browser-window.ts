@@ -5,7 +5,6 @@ import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
 import type { BrowserProcess } from './browser-process.ts';
-import { removeDesktopIcon, removeWindowsIcons } from './desktop-icon.ts';
 import { evaluateInPage } from './evaluate.ts';
 import {
   type NewView,
@@ -191,8 +190,6 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       // Only a new profile needs this.
       const installUrlOrBundleUrl = `http://${OUTER_HOST}`;
       await browser.send('PWA.install', { ...app, installUrlOrBundleUrl });
-      removeDesktopIcon();
-      removeWindowsIcons().catch(() => {});
       await browser.send('PWA.launch', app);
     });
     const found = targets.find(

@@ -20,8 +20,7 @@ const WINDOWS_FOLDERS = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
  * icon would open the page without the app: an empty window, which also keeps the app off its
  * profile.
  */
-export function removeDesktopIcon(): void {
-  if (process.platform !== 'linux') return;
+export async function removeDesktopIcon(): Promise<void> {
   const desktop = linuxUserFolder('DESKTOP', process.env) ?? join(homedir(), 'Desktop');
   try {
     rmSync(join(desktop, `chrome-${outerAppId()}-Default.desktop`), { force: true });
@@ -32,11 +31,9 @@ export function removeDesktopIcon(): void {
 
 /**
  * Removes the icons that the browser puts on the desktop, the start menu and the task bar of Windows
- * when it installs the outer page. They are as harmful as the one on Linux. On macOS, the browser
- * needs its icon to show the window.
+ * when it installs the outer page. They are as harmful as the one on Linux.
  */
 export async function removeWindowsIcons(): Promise<void> {
-  if (process.platform !== 'win32') return;
   const values = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_FOLDERS];
   const { stdout } = await promisify(execFile)('powershell', values, {
     timeout: TOOL_TIMEOUT_MS,

@@ -9,19 +9,16 @@ await build();
 
 test('quits with the browser, and with the process that shows a window on macOS', async (t) => {
   const events: string[] = [];
-  const browser = createTestBrowser({ quit: () => events.push('quit') });
+  const browser = createTestBrowser({ realSystem: 'darwin', quit: () => events.push('quit') });
   const { host, profileDirectory } = browser;
   t.after(() => browser.end());
   await host.start();
   host.onLost(() => events.push('lost'));
-  const system = Object.getOwnPropertyDescriptor(process, 'platform') ?? {};
-  t.after(() => Object.defineProperty(process, 'platform', system));
   const outerPage = await openPage(profileDirectory, 'app');
   // Like the end of that process, this closes the window without a question.
   await outerPage.evaluate('globalThis.addEventListener = () => {}');
   const window = browser.open();
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
-  Object.defineProperty(process, 'platform', { ...system, value: 'darwin' });
   await outerPage.send('Page.close', {}).catch(() => {});
   await eventually(() => window.destroyed);
   assert.deepEqual(events, ['quit']);

@@ -5,7 +5,11 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { getRunInfo } from '../desktop/run-info.ts';
+import { browserSystems } from './browser-systems.ts';
 import { endOtherBrowsers, findBrowsers, recordBrowserProcess } from './other-browsers.ts';
+
+const system = browserSystems[getRunInfo().system];
 
 test('ends browsers that a killed app or a desktop icon left on the profile, and no other program', async (t) => {
   const profile = mkdtempSync(join(tmpdir(), 'orvane-profile-'));
@@ -18,13 +22,13 @@ test('ends browsers that a killed app or a desktop icon left on the profile, and
   };
   t.after(() => rmSync(profile, { recursive: true }));
 
-  await endOtherBrowsers(profile);
+  await endOtherBrowsers(profile, system);
   const orphaned = await start(profile);
   recordBrowserProcess(profile, orphaned.pid ?? 0);
   const foreign = await start(profile);
   symlinkSync(`${hostname()}-${foreign.pid}`, join(profile, 'SingletonLock'));
   const ended = [orphaned, foreign].map((program) => once(program, 'exit'));
-  await endOtherBrowsers(profile, 100);
+  await endOtherBrowsers(profile, system, 100);
   assert.deepEqual(await Promise.all(ended), [
     [null, 'SIGKILL'],
     [null, 'SIGTERM'],
@@ -32,7 +36,7 @@ test('ends browsers that a killed app or a desktop icon left on the profile, and
 
   const other = await start(`/elsewhere${profile}`);
   recordBrowserProcess(profile, other.pid ?? 0);
-  await endOtherBrowsers(profile, 100);
+  await endOtherBrowsers(profile, system, 100);
   assert.equal(other.exitCode ?? other.signalCode, null);
 });
 

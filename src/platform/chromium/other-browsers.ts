@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import type { BrowserSystem } from './browser-systems.ts';
 import { lockingProcess } from './profile-lock.ts';
 
 const POLL_MS = 50;
@@ -36,16 +37,19 @@ export function recordBrowserProcess(profileDirectory: string, id: number): void
  */
 export async function endOtherBrowsers(
   profileDirectory: string,
+  system: BrowserSystem,
   gracePeriodMs = GRACE_PERIOD_MS,
 ): Promise<void> {
   const recorded = readRecord(profileDirectory);
   const locking = lockingProcess(profileDirectory);
   const isForeign = locking !== undefined && locking !== recorded;
   // A foreign browser does not end by itself.
-  if (isForeign && (await usesProfile(locking, profileDirectory))) endProcess(locking, 'SIGTERM');
+  if (isForeign && (await usesProfile(locking, profileDirectory, system))) {
+    endProcess(locking, 'SIGTERM', system);
+  }
   await Promise.all(
     [recorded, ...(isForeign ? [locking] : [])].map((id) =>
-      untilEnded(id, profileDirectory, gracePeriodMs),
+      untilEnded(id, profileDirectory, system, gracePeriodMs),
     ),
   );
 }
@@ -54,11 +58,12 @@ export async function endOtherBrowsers(
  * Ends the browser to which a new one has just handed over. Only Windows needs this, where no lock
  * names it. Reads the command lines of all processes, which takes a second.
  */
-export async function endBlockingBrowsers(profileDirectory: string): Promise<void> {
-  if (process.platform !== 'win32') return;
-  const list = await powerShell(`Get-CimInstance Win32_Process |
-    ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`).catch(() => '');
-  for (const id of findBrowsers(list, profileDirectory)) endProcess(id, 'SIGTERM');
+export async function endBlockingBrowsers(
+  profileDirectory: string,
+  system: BrowserSystem,
+): Promise<void> {
+  const list = (await system.listProcesses?.().catch(() => '')) ?? '';
+  for (const id of findBrowsers(list, profileDirectory)) endProcess(id, 'SIGTERM', system);
 }
 
 /**
@@ -82,12 +87,16 @@ function isOnProfile(commandLine: string, profileDirectory: string): boolean {
 async function untilEnded(
   id: number,
   profileDirectory: string,
+  system: BrowserSystem,
   gracePeriodMs: number,
 ): Promise<void> {
   const startedAt = performance.now();
   const elapsed = () => performance.now() - startedAt;
-  while (elapsed() < gracePeriodMs + KILL_TIMEOUT_MS && (await usesProfile(id, profileDirectory))) {
-    if (elapsed() > gracePeriodMs) endProcess(id, 'SIGKILL');
+  while (
+    elapsed() < gracePeriodMs + KILL_TIMEOUT_MS &&
+    (await usesProfile(id, profileDirectory, system))
+  ) {
+    if (elapsed() > gracePeriodMs) endProcess(id, 'SIGKILL', system);
     await sleep(POLL_MS);
   }
 }
@@ -105,22 +114,33 @@ function recordPath(profileDirectory: string): string {
 }
 
 /** Checks the command line, because the process ID may belong to another program by now. */
-async function usesProfile(id: number, profileDirectory: string): Promise<boolean> {
+async function usesProfile(
+  id: number,
+  profileDirectory: string,
+  system: BrowserSystem,
+): Promise<boolean> {
   if (id <= 0) return false;
   try {
     process.kill(id, 0);
-    return isOnProfile(await commandLineOf(id), profileDirectory);
+    return isOnProfile(await system.commandLineOf(id), profileDirectory);
   } catch {
     return false;
   }
 }
 
-async function commandLineOf(id: number): Promise<string> {
-  if (process.platform === 'linux') return readFile(`/proc/${id}/cmdline`, 'utf8');
-  if (process.platform === 'win32')
-    return powerShell(`(Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`);
-  return run('ps', '-ww', '-o', 'command=', '-p', String(id));
-}
+export const linuxCommandLine = (id: number): Promise<string> =>
+  readFile(`/proc/${id}/cmdline`, 'utf8');
+
+export const macCommandLine = (id: number): Promise<string> =>
+  run('ps', '-ww', '-o', 'command=', '-p', String(id));
+
+export const windowsCommandLine = (id: number): Promise<string> =>
+  powerShell(`(Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`);
+
+/** Returns a line for each process, with its ID and command line. */
+export const listWindowsProcesses = (): Promise<string> =>
+  powerShell(`Get-CimInstance Win32_Process |
+    ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`);
 
 /** Prints in UTF-8, because a user name in a path may be Chinese. */
 function powerShell(script: string): Promise<string> {
@@ -134,8 +154,8 @@ async function run(program: string, ...values: readonly string[]): Promise<strin
 }
 
 /** Sends the signal to the process and its helpers, which share a process group if it leads one. */
-function endProcess(id: number, signal: 'SIGTERM' | 'SIGKILL'): void {
-  for (const target of process.platform === 'win32' ? [id] : [-id, id]) {
+function endProcess(id: number, signal: 'SIGTERM' | 'SIGKILL', system: BrowserSystem): void {
+  for (const target of system.hasProcessGroups ? [-id, id] : [id]) {
     try {
       process.kill(target, signal);
       return;

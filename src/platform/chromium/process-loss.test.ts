@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { browserSystems } from './browser-systems.ts';
 import { parseGraphicsLoss } from './process-loss.ts';
 
 test("recognizes crashes in the browser's error output", () => {
@@ -13,12 +14,15 @@ test("recognizes crashes in the browser's error output", () => {
     `${line(11)} or so`,
     'exit_code=11',
   ];
-  assert.deepEqual(lines.map(parseGraphicsLoss), [
-    { reason: 'crashed', exitCode: 11 },
-    { reason: 'crashed', exitCode: 11 },
-    { reason: 'crashed', exitCode: 34 },
-    { reason: 'killed', exitCode: 9 },
-    undefined,
-    undefined,
-  ]);
+  assert.deepEqual(
+    lines.map((text) => parseGraphicsLoss(text, browserSystems.linux)),
+    [
+      { reason: 'crashed', exitCode: 11 },
+      { reason: 'crashed', exitCode: 11 },
+      { reason: 'crashed', exitCode: 34 },
+      { reason: 'killed', exitCode: 9 },
+      undefined,
+      undefined,
+    ],
+  );
 });

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import type { ProcessLoss } from '../platform.ts';
+import type { BrowserSystem } from './browser-systems.ts';
 
 /**
  * Crashes of the graphics and the network process are only reported in the browser's error output.
@@ -7,35 +8,29 @@ import type { ProcessLoss } from '../platform.ts';
 const GRAPHICS_LOSS =
   /\bgpu_process_host\.cc\S+ GPU process exited unexpectedly: exit_code=(-?\d+)$/;
 const NETWORK_LOSS = /\bnetwork_service_instance_impl\.cc\S+ Network service crashed\b/;
-/**
- * Exit codes of a process that another program ended: SIGINT, SIGKILL and SIGTERM. Windows has one
- * code.
- */
-const KILL_CODES = process.platform === 'win32' ? [1] : [2, 9, 15];
 
-export function parseGraphicsLoss(line: string): ProcessLoss | undefined {
+export function parseGraphicsLoss(line: string, system: BrowserSystem): ProcessLoss | undefined {
   const status = GRAPHICS_LOSS.exec(line)?.[1];
   if (status === undefined) return undefined;
-  const exitCode = exitCodeOf(Number(status));
-  return { reason: KILL_CODES.includes(exitCode) ? 'killed' : 'crashed', exitCode };
+  const exitCode = system.exitCodeOf(Number(status));
+  return { reason: system.killCodes.includes(exitCode) ? 'killed' : 'crashed', exitCode };
 }
 
 export function isNetworkLoss(line: string): boolean {
   return NETWORK_LOSS.test(line);
 }
 
-export function describePageLoss({
-  status,
-  errorCode,
-}: Protocol.Target.TargetCrashedEvent): ProcessLoss {
-  return { reason: status === 'normal' ? 'clean-exit' : status, exitCode: exitCodeOf(errorCode) };
+export function describePageLoss(
+  { status, errorCode }: Protocol.Target.TargetCrashedEvent,
+  system: BrowserSystem,
+): ProcessLoss {
+  return {
+    reason: status === 'normal' ? 'clean-exit' : status,
+    exitCode: system.exitCodeOf(errorCode),
+  };
 }
 
-/**
- * Returns the signal in the low bits of the system's status, or the exit code. Windows gives the
- * code itself.
- */
-function exitCodeOf(status: number): number {
-  if (process.platform === 'win32') return status;
+/** Returns the signal in the low bits of the status that Linux and macOS give, or the exit code. */
+export function posixExitCode(status: number): number {
   return status & 0x7f || status >> 8;
 }

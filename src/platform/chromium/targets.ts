@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { ProcessLoss } from '../platform.ts';
+import type { BrowserSystem } from './browser-systems.ts';
 import { describePageLoss } from './process-loss.ts';
 import type { ProtocolSession } from './protocol.ts';
 
@@ -20,7 +21,7 @@ export interface Targets {
   onCrashed(targetId: string, listener: (loss: ProcessLoss) => void): Unsubscribe;
 }
 
-export function followTargets(browser: ProtocolSession): Targets {
+export function followTargets(browser: ProtocolSession, system: BrowserSystem): Targets {
   const known = new Map<string, TargetInfo>();
   const changed = createSignal<[TargetInfo]>(() => {});
   const update = ({ targetInfo }: { readonly targetInfo: TargetInfo }) => {
@@ -37,7 +38,7 @@ export function followTargets(browser: ProtocolSession): Targets {
     get: (targetId) => known.get(targetId),
     onCrashed: (targetId, listener) =>
       browser.on('Target.targetCrashed', (event) => {
-        if (event.targetId === targetId) listener(describePageLoss(event));
+        if (event.targetId === targetId) listener(describePageLoss(event, system));
       }),
     find(test, signal) {
       const found = [...known.values()].find(test);

@@ -6,6 +6,7 @@ import type { TestContext } from 'node:test';
 import { openServer } from '../../../peers/common/listen.ts';
 import { copyPreparedProfile } from '../../../scripts/browser-profile.ts';
 import { eventually } from '../../../tests/support/until.ts';
+import { getRunInfo } from '../desktop/run-info.ts';
 import type { DesktopWindow, WindowOptions } from '../platform.ts';
 import { type BrowserHost, type BrowserHostOptions, createBrowserHost } from './browser-host.ts';
 
@@ -45,6 +46,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
       '--use-fake-device-for-media-stream',
     ],
     graphicsLevel: () => 'default',
+    realSystem: getRunInfo().system,
     presentedSystem: 'win32',
     name: 'Orvane AI Test',
     iconPath: join(ownPagesDirectory, 'app-icon.png'),

@@ -38,6 +38,8 @@ export interface WindowDependencies extends PageContext, ThemeAndLanguage {
   /** Runs a script in a page that may use the clipboard. */
   readonly runScript: (expression: string) => Promise<unknown>;
   readonly onClosed: () => void;
+  /** True if the system lets the user quit the browser itself. */
+  readonly canQuitBrowser: boolean;
   readonly quit: () => void;
 }
 
@@ -124,7 +126,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     void outerPage.ended.then(() => {
       // On macOS, another process of the browser shows the window, and has a menu with "Quit". That
       // ends the process, which closes the window without a question.
-      const isQuit = process.platform === 'darwin' && !destroyed && !closing;
+      const isQuit = dependencies.canQuitBrowser && !destroyed && !closing;
       finish(true);
       if (isQuit) dependencies.quit();
     });
