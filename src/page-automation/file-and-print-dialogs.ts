@@ -1,3 +1,4 @@
+import type { CommandName, CommandParameters } from './actions/page-host.ts';
 import type { CdpTransport } from './cdp-transport.ts';
 
 /** A page of any browser that the agent controls. */
@@ -23,7 +24,7 @@ export async function attachWithoutDialogs(
   signal?: AbortSignal,
 ): Promise<void> {
   await page.cdp.attach(page.target, signal);
-  send(page, 'Page.enable', {});
+  send(page, 'Page.enable');
   send(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
 }
 
@@ -66,6 +67,10 @@ export async function interceptFileDialog(
 /**
  * Sends a command without waiting. Later commands run after it. Fails only if the page has gone.
  */
-function send({ cdp, target }: AutomatedPage, method: string, parameters: object): void {
+function send<Name extends CommandName>(
+  { cdp, target }: AutomatedPage,
+  method: Name,
+  ...[parameters]: CommandParameters<Name>
+): void {
   cdp.send(target, method, parameters).catch(() => {});
 }

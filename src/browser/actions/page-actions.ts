@@ -45,8 +45,8 @@ const scroll: GuestAction = async (context, args) => {
       x: Math.round(before.viewportWidth / 2),
       y: Math.round(before.viewportHeight / 2),
     };
-    const wheel = { type: 'mouseWheel', ...middle, deltaX, deltaY };
-    await sendCommand(context, 'Input.dispatchMouseEvent', wheel);
+    const wheel = { ...middle, deltaX, deltaY };
+    await sendCommand(context, 'Input.dispatchMouseEvent', { type: 'mouseWheel', ...wheel });
   }
   await host.pause(Math.min(host.settleMs, SCROLL_SETTLE_MS), signal);
   const { scrollX, scrollY, scrollHeight, viewportHeight } = await position(context);

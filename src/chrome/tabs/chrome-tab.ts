@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import type {
   ActionArguments,
   AutomatedPage,
@@ -57,7 +58,7 @@ export interface ChromeTabHost extends PageHost {
     tab: ChromeTab,
     address: string,
     signal: AbortSignal,
-  ): Promise<Readonly<Record<string, unknown>>>;
+  ): Promise<Protocol.Page.NavigateResponse>;
   /** Waits until the page has loaded, and forgets the refs if its address has changed. */
   settle(tab: ChromeTab, signal: AbortSignal): Promise<void>;
 }

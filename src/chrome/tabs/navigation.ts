@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { errorClassOf } from '../../common/errors.ts';
 import { isFiniteNumber, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
@@ -172,7 +173,7 @@ async function stopReloading(context: ChromeTabContext): Promise<void> {
 async function startNavigation(
   context: ChromeTabContext,
   url: string,
-): Promise<Readonly<Record<string, unknown>>> {
+): Promise<Protocol.Page.NavigateResponse> {
   const { host, tab, signal } = context;
   try {
     return await sendCommand(context, 'Page.navigate', { url });

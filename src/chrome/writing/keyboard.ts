@@ -120,8 +120,8 @@ export function createPageKeyboard(write: ChromeWriteContext): PageKeyboard {
         await sendCommand(write, 'Input.insertText', { text });
         if (key === undefined) return;
         // Many pages react to text only when a key is released.
-        const release = { ...describeKey(key, []), type: 'keyUp' };
-        await sendCommand(write, 'Input.dispatchKeyEvent', release);
+        const release = describeKey(key, []);
+        await sendCommand(write, 'Input.dispatchKeyEvent', { type: 'keyUp', ...release });
       };
       const send = () => sendInputTo(write, element, undefined, insert);
       return host.withoutOverlay(tab, signal, send);
@@ -166,14 +166,14 @@ async function pressKey(
   const down = {
     ...described,
     nativeVirtualKeyCode,
-    type: text === undefined ? 'rawKeyDown' : 'keyDown',
+    type: text === undefined ? ('rawKeyDown' as const) : ('keyDown' as const),
     ...(text !== undefined && { text, unmodifiedText: text }),
     ...(editing && { commands: [editing] }),
   };
   const send = async () => {
     await sendCommand(context, 'Input.dispatchKeyEvent', down);
-    const up = { ...described, nativeVirtualKeyCode, type: 'keyUp' };
-    await sendCommand(context, 'Input.dispatchKeyEvent', up);
+    const up = { ...described, nativeVirtualKeyCode };
+    await sendCommand(context, 'Input.dispatchKeyEvent', { type: 'keyUp', ...up });
   };
   await (element ? sendInputTo(context, element, key, send) : send());
 }

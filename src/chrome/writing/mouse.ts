@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { modifierBits } from '../../common/keys.ts';
 import { isCount, isText } from '../../common/records.ts';
 import {
@@ -110,7 +111,10 @@ export function createMouse({ host, authorize, operations }: ChromeWriterService
   }
 
   /** Sends a mouse event while the overlay is hidden. */
-  async function send(write: ChromeWriteContext, event: object): Promise<void> {
+  async function send(
+    write: ChromeWriteContext,
+    event: Protocol.Input.DispatchMouseEventRequest,
+  ): Promise<void> {
     const { tab, signal } = write;
     const method = 'Input.dispatchMouseEvent';
     await host.withoutOverlay(tab, signal, () => sendCommand(write, method, event));

@@ -66,7 +66,7 @@ async function createTestWriter(html: string, tier?: SiteRule['tier']) {
     async assertReadable() {},
     withoutOverlay: (_tab, _signal, run) => run(),
     async focusTab() {},
-    leavePage: async () => ({}),
+    leavePage: async () => ({ frameId: '' }),
     isReloading: () => false,
     async settle() {},
   };

@@ -1,4 +1,5 @@
-import { isFiniteNumber, isOneOf, isRecord, isText } from '../../common/records.ts';
+import type { Protocol } from 'devtools-protocol';
+import { isFiniteNumber, isOneOf, isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { boxAround, type ElementBox, nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
@@ -65,9 +66,9 @@ export async function captureInCssPixels(
         height: area.height * zoom,
         scale,
       };
-      const options = { format: type, quality, clip, captureBeyondViewport: false };
+      const options = { format: type, clip, ...(quality !== undefined && { quality }) };
       const { data } = await sendCommand(context, 'Page.captureScreenshot', options);
-      return Buffer.from(isText(data) ? data : '', 'base64');
+      return Buffer.from(data, 'base64');
     },
   };
   return capture(context, parseCaptureRequest(args), method);
@@ -140,10 +141,10 @@ async function scrollBack(
 /** Returns the visible area of an element including its border, in whole pixels. */
 function visiblePart(
   ref: string,
-  model: unknown,
+  model: Protocol.DOM.BoxModel,
   { viewportWidth, viewportHeight }: PagePosition,
 ): ElementBox {
-  const box = isRecord(model) ? boxAround(model.border ?? model.content) : undefined;
+  const box = boxAround(model.border);
   if (box) {
     const x = Math.max(0, Math.floor(box.x));
     const y = Math.max(0, Math.floor(box.y));

@@ -1,12 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import type { FileDialog } from '../file-and-print-dialogs.ts';
-import {
-  functionCall,
-  nodeCommand,
-  objectIdIn,
-  objectIdOf,
-  type ResolvedElement,
-} from './elements.ts';
+import { functionCall, nodeCommand, objectIdOf, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
@@ -23,7 +17,7 @@ export async function findFileField(
 ): Promise<string | undefined> {
   const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
-  return objectIdIn(result);
+  return result.objectId;
 }
 
 /**
@@ -42,7 +36,7 @@ export async function chooseFiles(
   const input = field ?? (await fieldOfDialog(context, ref, openDialog));
   const ask = { objectId: input, ...functionCall(FILE_INPUT_STATE, []) };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', ask);
-  const state = Object(Object(result).value);
+  const state = Object(result.value);
   if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
   if (state.takesFolder === true) {
     throw notInteractable(
@@ -54,7 +48,7 @@ export async function chooseFiles(
       `the file field of ${ref} takes one file; upload them one at a time if the page offers more fields.`,
     );
   }
-  const set = { files, objectId: input };
+  const set = { files: [...files], objectId: input };
   await nodeCommand(context, ref, 'DOM.setFileInputFiles', set);
 }
 

@@ -1,8 +1,9 @@
-import { isRecord } from '../../common/records.ts';
+import type { Protocol } from 'devtools-protocol';
+import { isFiniteNumber } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
 import { functionCall, nodeCommand, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { ActionContext } from './page-host.ts';
+import { type ActionContext, sendCommand } from './page-host.ts';
 import { notInteractable } from './refusals.ts';
 import { withReservedInput } from './reserved-input.ts';
 import { CLICKABLE_SELECTOR } from './write-target.ts';
@@ -12,6 +13,13 @@ export interface Click {
   readonly count: 1 | 2 | 3;
   /** Modifier keys as returned by `modifierBits`. */
   readonly modifiers?: number;
+}
+
+type MouseEventParameters = Omit<Protocol.Input.DispatchMouseEventRequest, 'x' | 'y'>;
+
+interface Point {
+  readonly x: number;
+  readonly y: number;
 }
 
 const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url));
@@ -33,48 +41,48 @@ const OUTSIDE_PAGE = { x: -1, y: -1 };
 export async function clickElement(
   context: ActionContext,
   element: ResolvedElement,
-  requestedPoint: { readonly x: number; readonly y: number },
+  requestedPoint: Point,
   { button, count, modifiers = 0 }: Click,
 ): Promise<void> {
-  const { host, tab, signal } = context;
+  const { signal } = context;
   const { ref } = element;
   // A pressed button must be released even if the request was cancelled.
-  const { signal: neverAborted } = new AbortController();
+  const always = { ...context, signal: new AbortController().signal };
 
-  async function press(aim: string | undefined): Promise<void> {
-    let point: object = requestedPoint;
+  async function press(aim: string): Promise<void> {
+    let point = requestedPoint;
     async function ask(question: 'find' | 'arrived', value: unknown): Promise<unknown> {
       const call = functionCall(`function (value) { return this.${question}(value); }`, [value]);
       const parameters = { objectId: aim, ...call };
-      const method = 'Runtime.callFunctionOn';
-      const { result } = await nodeCommand(context, ref, method, parameters);
-      return Object(result).value;
+      const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', parameters);
+      return result.value;
     }
     const takeAim = async () => {
       const find = () => ask('find', point);
       const found = (await find()) ?? (await wait(FADE_OUT_MS, signal).then(find));
-      if (!isRecord(found)) {
+      if (!isPoint(found)) {
         throw notInteractable(
           `element ${ref} cannot be clicked: another element covers it, or it ignores clicks. Nothing was clicked. Call browser_snapshot and close any dialog or banner that covers it. To choose an option in an open list, you can also use the arrow keys and Enter.`,
         );
       }
       point = found;
     };
-    const send = (type: string, more: object, until = signal) =>
-      host.command(tab, 'Input.dispatchMouseEvent', { type, ...point, modifiers, ...more }, until);
+    const send = (event: MouseEventParameters, by = context) =>
+      sendCommand(by, 'Input.dispatchMouseEvent', { ...point, modifiers, ...event });
 
     await takeAim();
-    await send('mouseMoved', {});
+    await send({ type: 'mouseMoved' });
     // Something that opens on hover can cover the element.
     await takeAim();
     for (let clickCount = 1; clickCount <= count; clickCount += 1) {
       let arrived = false;
       try {
-        await send('mousePressed', { button, buttons: BUTTON_BITS[button], clickCount });
+        const buttons = BUTTON_BITS[button];
+        await send({ type: 'mousePressed', button, buttons, clickCount });
         arrived = (await ask('arrived', clickCount)) === true;
       } finally {
         const release = { button, buttons: 0, clickCount, ...(!arrived && OUTSIDE_PAGE) };
-        await send('mouseReleased', release, neverAborted);
+        await send({ type: 'mouseReleased', ...release }, always);
       }
       if (!arrived) break;
     }
@@ -85,4 +93,9 @@ export async function clickElement(
       `element ${ref} moved before it could be clicked. Nothing was clicked. Call browser_snapshot, then click it again.`,
     );
   }
+}
+
+function isPoint(value: unknown): value is Point {
+  const { x, y } = Object(value);
+  return isFiniteNumber(x) && isFiniteNumber(y);
 }

@@ -1,9 +1,17 @@
+import type { Protocol } from 'devtools-protocol';
 import { describeError } from '../../common/errors.ts';
-import { isFiniteNumber, isRecord, nonEmptyText } from '../../common/records.ts';
+import { isRecord, nonEmptyText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { callInIsolatedWorld, isolatedWorld } from './isolated-world.ts';
-import type { ActionArguments, PageTab } from './page-host.ts';
-import { type ActionContext, sendCommand } from './page-host.ts';
+import {
+  type ActionArguments,
+  type ActionContext,
+  type CommandName,
+  type CommandParameters,
+  type CommandResult,
+  type PageTab,
+  sendCommand,
+} from './page-host.ts';
 import { badRequest } from './refusals.ts';
 
 /** An element with the agent's name for it and the browser's node ID. */
@@ -57,15 +65,15 @@ export function isNodeGone(error: unknown): boolean {
  * Sends a DevTools command for an element. Turns errors about the element into errors for the
  * agent.
  */
-export async function nodeCommand(
+export async function nodeCommand<Name extends CommandName>(
   context: ActionContext,
   ref: string,
-  method: string,
-  parameters: object,
-): Promise<Readonly<Record<string, unknown>>> {
+  method: Name,
+  ...parameters: CommandParameters<Name>
+): Promise<CommandResult<Name>> {
   const { signal } = context;
   try {
-    return await sendCommand(context, method, parameters);
+    return await sendCommand(context, method, ...parameters);
   } catch (error) {
     if (error instanceof AgentBrowserError || signal.aborted) throw error;
     if (isNodeGone(error)) throw staleRef(ref);
@@ -85,7 +93,7 @@ export async function objectIdOf(
   const executionContextId = await isolatedWorld(context);
   const parameters = { backendNodeId: node, executionContextId };
   const { object } = await nodeCommand(context, ref, 'DOM.resolveNode', parameters);
-  const objectId = objectIdIn(object);
+  const { objectId } = object;
   if (objectId === undefined) throw staleRef(ref);
   return objectId;
 }
@@ -123,7 +131,7 @@ export async function callOn(
       `the page refused the action on element ${ref}. Call browser_snapshot and check the element.`,
     );
   }
-  const outcome = isRecord(response.result) ? response.result.value : undefined;
+  const outcome: unknown = response.result.value;
   if (!isRecord(outcome)) return undefined;
   if (outcome.gone === true) throw staleRef(ref);
   return outcome.value;
@@ -137,7 +145,7 @@ export function callOnWindow(
   context: ActionContext,
   pageFunction: string,
   values: readonly unknown[],
-): Promise<Readonly<Record<string, unknown>>> {
+): Promise<Protocol.Runtime.CallFunctionOnResponse> {
   return callInIsolatedWorld(context, functionCall(pageFunction, values));
 }
 
@@ -154,10 +162,6 @@ export function functionCall(functionDeclaration: string, values: readonly unkno
   };
 }
 
-export function objectIdIn(remoteObject: unknown): string | undefined {
-  return isRecord(remoteObject) ? nonEmptyText(remoteObject.objectId) : undefined;
-}
-
 /** Scrolls the element into view and returns the position of its content. */
 export async function elementBox(
   context: ActionContext,
@@ -166,7 +170,7 @@ export async function elementBox(
   const parameters = { backendNodeId: node };
   await nodeCommand(context, ref, 'DOM.scrollIntoViewIfNeeded', parameters);
   const { model } = await nodeCommand(context, ref, 'DOM.getBoxModel', parameters);
-  const box = isRecord(model) ? boxAround(model.content) : undefined;
+  const box = boxAround(model.content);
   if (box) return box;
   throw new AgentBrowserError(
     'not-interactable',
@@ -175,11 +179,10 @@ export async function elementBox(
 }
 
 /** Returns the bounding box of four corners, given as eight numbers. */
-export function boxAround(quad: unknown): ElementBox | undefined {
-  const numbers = Array.isArray(quad) ? quad.filter(isFiniteNumber) : [];
-  if (numbers.length !== 8) return undefined;
-  const xs = numbers.filter((_, index) => index % 2 === 0);
-  const ys = numbers.filter((_, index) => index % 2 === 1);
+export function boxAround(quad: Protocol.DOM.Quad): ElementBox | undefined {
+  if (quad.length !== 8) return undefined;
+  const xs = quad.filter((_, index) => index % 2 === 0);
+  const ys = quad.filter((_, index) => index % 2 === 1);
   const x = Math.min(...xs);
   const y = Math.min(...ys);
   return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };

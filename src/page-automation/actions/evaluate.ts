@@ -8,5 +8,5 @@ export async function evaluate(
   values: readonly unknown[],
 ): Promise<unknown> {
   const response = await callOnWindow(context, pageFunction, values);
-  return response.exceptionDetails ? undefined : Object(response.result).value;
+  return response.exceptionDetails ? undefined : response.result.value;
 }

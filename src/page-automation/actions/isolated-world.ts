@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { describeError } from '../../common/errors.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
 
@@ -9,8 +10,8 @@ export interface CurrentDocument {
 
 export async function currentDocument(context: ActionContext): Promise<CurrentDocument> {
   const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
-  const { id, loaderId } = Object(Object(frameTree).frame);
-  return { frameId: String(id), loaderId: String(loaderId) };
+  const { id, loaderId } = frameTree.frame;
+  return { frameId: id, loaderId };
 }
 
 /**
@@ -22,14 +23,14 @@ export async function isolatedWorld(context: ActionContext): Promise<number> {
   const { frameId } = await currentDocument(context);
   const world = { frameId, worldName: 'agent' };
   const created = await sendCommand(context, 'Page.createIsolatedWorld', world);
-  return Number(created.executionContextId);
+  return created.executionContextId;
 }
 
 /** Calls a function in the isolated world. Retries once if the page navigates at that moment. */
 export function callInIsolatedWorld(
   context: ActionContext,
-  call: { readonly functionDeclaration: string },
-): Promise<Readonly<Record<string, unknown>>> {
+  call: Protocol.Runtime.CallFunctionOnRequest,
+): Promise<Protocol.Runtime.CallFunctionOnResponse> {
   const send = async () => {
     const executionContextId = await isolatedWorld(context);
     return sendCommand(context, 'Runtime.callFunctionOn', { ...call, executionContextId });

@@ -1,3 +1,11 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+type Commands = ProtocolMapping.Commands;
+/** Name of a DevTools command, such as "Page.navigate". */
+export type CommandName = keyof Commands;
+export type CommandParameters<Name extends CommandName> = Commands[Name]['paramsType'];
+export type CommandResult<Name extends CommandName> = Commands[Name]['returnType'];
+
 /** A page that an agent session works with. */
 export interface PageTab {
   readonly sessionId: string;
@@ -62,11 +70,16 @@ export interface ActionContext<Host extends PageHost = PageHost, Tab extends Pag
 }
 
 /** Sends a DevTools command to the page of the context. */
+export function sendCommand<Name extends CommandName>(
+  context: ActionContext,
+  method: Name,
+  ...parameters: CommandParameters<Name>
+): Promise<CommandResult<Name>>;
 export function sendCommand(
   { host, tab, signal }: ActionContext,
   method: string,
   parameters?: object,
-): Promise<Readonly<Record<string, unknown>>> {
+): Promise<unknown> {
   return host.command(tab, method, parameters, signal);
 }
 

@@ -20,13 +20,13 @@ export interface PagePosition {
  */
 export async function position(context: ActionContext): Promise<PagePosition> {
   const metrics = await sendCommand(context, 'Page.getLayoutMetrics');
-  const { pageX: left, pageY, clientWidth, clientHeight } = Object(metrics.cssLayoutViewport);
-  const { pageX, offsetX, zoom } = Object(metrics.cssVisualViewport);
+  const { pageX: left, pageY, clientWidth, clientHeight } = metrics.cssLayoutViewport;
+  const { pageX, offsetX, zoom = 1 } = metrics.cssVisualViewport;
   return {
     scrollX: Math.round(pageX - offsetX),
     scrollY: Math.round(pageY),
     left: Math.round(left),
-    scrollHeight: Math.round(Object(metrics.cssContentSize).height),
+    scrollHeight: Math.round(metrics.cssContentSize.height),
     viewportWidth: clientWidth,
     viewportHeight: clientHeight,
     zoom,

@@ -1,7 +1,7 @@
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { functionCall, nodeCommand, objectIdIn, type ResolvedElement } from './elements.ts';
+import { functionCall, nodeCommand, type ResolvedElement, staleRef } from './elements.ts';
 import { pageFunction } from './page-function.ts';
-import type { ActionContext } from './page-host.ts';
+import { type ActionContext, type CommandResult, sendCommand } from './page-host.ts';
 import { notInteractable } from './refusals.ts';
 
 const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
@@ -17,18 +17,19 @@ export async function withReservedInput(
   { ref, objectId }: ResolvedElement,
   pageFunction: string,
   value: unknown,
-  send: (reservation: string | undefined) => Promise<void>,
+  send: (reservation: string) => Promise<void>,
 ): Promise<boolean> {
-  const { host, tab } = context;
-  const method = 'Runtime.callFunctionOn';
   const startCall = { objectId, functionDeclaration: pageFunction, arguments: [{ value }] };
-  const { result } = await nodeCommand(context, ref, method, startCall);
-  const reservation = objectIdIn(result);
+  const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', startCall);
+  const reservation = result.objectId;
+  if (reservation === undefined) throw staleRef(ref);
+  // Sent even if the request was cancelled.
+  const always = { ...context, signal: new AbortController().signal };
   const endCall = {
     objectId: reservation,
     ...functionCall('function () { return this.end(); }', []),
   };
-  let response: Readonly<Record<string, unknown>> | undefined;
+  let response: CommandResult<'Runtime.callFunctionOn'> | undefined;
   try {
     await send(reservation);
   } catch (error) {
@@ -37,11 +38,9 @@ export async function withReservedInput(
       : error;
   } finally {
     // Without a response, the page has gone, for example because Enter submitted a form.
-    response = await host
-      .command(tab, method, endCall, new AbortController().signal)
-      .catch(() => undefined);
+    response = await sendCommand(always, 'Runtime.callFunctionOn', endCall).catch(() => undefined);
   }
-  return !response || Object(response.result).value === true;
+  return !response || response.result.value === true;
 }
 
 /**
@@ -76,12 +75,12 @@ export async function sendInputTo(
     notInteractable(
       `element ${ref} lost the focus, or the focus is in a frame from another site, so ${notDone}. Call browser_snapshot to see the page. If only the user can type there, call browser_request_handoff.`,
     );
-  const sendHere = (reservation: string | undefined) =>
+  const sendHere = (reservation: string) =>
     send(async () => {
       const question = functionCall('function () { return this.hasFocus(); }', []);
       const call = { objectId: reservation, ...question };
       const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', call);
-      if (Object(result).value !== true) throw focusLostError();
+      if (result.value !== true) throw focusLostError();
     });
   if (!(await withReservedInput(context, element, RESERVE_INPUT, key, sendHere)))
     throw focusLostError();

@@ -1,11 +1,11 @@
+import type { Protocol } from 'devtools-protocol';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
-import { isFiniteNumber, isRecord, isText } from '../../common/records.ts';
+import { isRecord, isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import {
   callOn,
   type ElementRef,
   nodeCommand,
-  objectIdIn,
   objectIdOf,
   type ResolvedElement,
   refOf,
@@ -185,17 +185,15 @@ interface FoundElement {
 async function describeElement(
   context: ActionContext,
   ref: string,
-  remoteObject: unknown,
+  { objectId }: Protocol.Runtime.RemoteObject,
 ): Promise<FoundElement | undefined> {
-  const objectId = objectIdIn(remoteObject);
   if (objectId === undefined) return undefined;
   const { node } = await nodeCommand(context, ref, 'DOM.describeNode', { objectId });
-  const { backendNodeId, shadowRoots } = Object(node);
-  const trees = Array.isArray(shadowRoots) ? shadowRoots.filter(isRecord) : [];
-  const closed = trees.find(({ shadowRootType }) => shadowRootType === 'closed')?.backendNodeId;
+  const { backendNodeId, shadowRoots = [] } = node;
+  const closed = shadowRoots.find(({ shadowRootType }) => shadowRootType === 'closed');
   return {
-    element: { ref, objectId, node: Number(backendNodeId) },
-    closedShadowRoot: isFiniteNumber(closed) ? closed : undefined,
+    element: { ref, objectId, node: backendNodeId },
+    closedShadowRoot: closed?.backendNodeId,
   };
 }
 
@@ -232,10 +230,11 @@ export async function inspectElementOf(
   };
 }
 
-function accessibleNameIn(nodes: unknown): Pick<WriteTarget, 'role' | 'name'> {
-  const records = Array.isArray(nodes) ? nodes.filter(isRecord) : [];
-  const node = records.find(({ ignored }) => ignored !== true) ?? records[0];
-  return { role: textOf(Object(node?.role).value), name: textOf(Object(node?.name).value) };
+function accessibleNameIn(
+  nodes: readonly Protocol.Accessibility.AXNode[],
+): Pick<WriteTarget, 'role' | 'name'> {
+  const node = nodes.find(({ ignored }) => !ignored) ?? nodes[0];
+  return { role: textOf(node?.role?.value), name: textOf(node?.name?.value) };
 }
 
 function textOf(value: unknown): string {

@@ -84,7 +84,7 @@ export async function readOutline(
   const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
   const advice = clicksByCoordinates ? ': take a screenshot and use coordinates' : '';
   const frameNote = `This is a frame${advice}`;
-  return formatAgentSnapshot(Array.isArray(nodes) ? nodes : [], { scope, frameNote, secrets });
+  return formatAgentSnapshot(nodes, { scope, frameNote, secrets });
 }
 
 /**
@@ -110,7 +110,7 @@ async function findPasswords(context: ActionContext): Promise<ReadonlySet<number
 /** Returns a note that replaces the page's text if the page is a PDF file. */
 export async function pdfNote(context: ActionContext): Promise<string | undefined> {
   const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
-  if (Object(Object(frameTree).frame).mimeType !== 'application/pdf') return undefined;
+  if (frameTree.frame.mimeType !== 'application/pdf') return undefined;
   return `This is a PDF${context.host.clicksByCoordinates ? ': take a screenshot' : ''}`;
 }
 

@@ -1,14 +1,8 @@
 import { isRecord, isText } from '../../common/records.ts';
-import {
-  callOnWindow,
-  type ElementRef,
-  functionCall,
-  isNodeGone,
-  objectIdIn,
-} from '../actions/elements.ts';
+import { callOnWindow, type ElementRef, functionCall, isNodeGone } from '../actions/elements.ts';
 import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
-import { type ActionContext, sendCommand } from '../actions/page-host.ts';
+import { type ActionContext, type CommandResult, sendCommand } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { markPasswords } from '../snapshot/snapshot.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
@@ -51,33 +45,32 @@ export async function scanElementTable(
       'stale-ref',
       `element ${ref} is no longer on the page. Call browser_snapshot or browser_list_tables and use a ref from it.`,
     );
-  const send = async (method: string, parameters: object) => {
-    try {
-      return await sendCommand(context, method, parameters);
-    } catch (error) {
-      if (error instanceof AgentBrowserError || signal.aborted) throw error;
-      throw isNodeGone(error) ? goneError() : error;
-    }
+  const rethrow = (error: unknown): never => {
+    if (error instanceof AgentBrowserError || signal.aborted) throw error;
+    throw isNodeGone(error) ? goneError() : error;
   };
   const executionContextId = await isolatedWorld(context);
-  const { object } = await send('DOM.resolveNode', { backendNodeId: node, executionContextId });
-  const objectId = objectIdIn(object);
+  const resolve = { backendNodeId: node, executionContextId };
+  const { object } = await sendCommand(context, 'DOM.resolveNode', resolve).catch(rethrow);
+  const { objectId } = object;
   if (objectId === undefined) throw goneError();
   await markPasswords(context);
-  const call = functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]);
-  const scanned = resultIn(await send('Runtime.callFunctionOn', { objectId, ...call }));
+  const call = { objectId, ...functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]) };
+  const scanned = resultIn(
+    await sendCommand(context, 'Runtime.callFunctionOn', call).catch(rethrow),
+  );
   if (scanned.error === 'gone') throw goneError();
   return scanned;
 }
 
-function resultIn({ exceptionDetails, result }: Readonly<Record<string, unknown>>) {
+function resultIn({ exceptionDetails, result }: CommandResult<'Runtime.callFunctionOn'>) {
   if (exceptionDetails) {
     throw new AgentBrowserError(
       'unavailable',
       'the page could not be read for tables (it may be navigating). Call browser_snapshot, then try again.',
     );
   }
-  return isRecord(result) && isRecord(result.value) ? result.value : {};
+  return isRecord(result.value) ? result.value : {};
 }
 
 /** A table with the requested rows. */
