@@ -1,7 +1,5 @@
 import assert from 'node:assert/strict';
 import http from 'node:http';
-import { syncBuiltinESMExports } from 'node:module';
-import os from 'node:os';
 import { test } from 'node:test';
 import { serveForTest } from '../../peers/common/listen.ts';
 import { sendHttpRequest } from './http-request.ts';
@@ -37,23 +35,4 @@ test('repeats a request on a new connection only if the caller allows it', async
   await assert.rejects(send(false), { code: 'ECONNRESET' });
   assert.equal(await send(true), 200);
   assert.equal(await send(true), 200);
-});
-
-test('does not reuse a connection after a change of network', async (t) => {
-  const { origin, server } = await serveForTest(t, (_request, response) => void response.end());
-  let connections = 0;
-  server.on('connection', () => {
-    connections += 1;
-  });
-  const send = async () => {
-    for await (const _ of await sendHttpRequest(origin, GET));
-  };
-  await send();
-  await send();
-  assert.equal(connections, 1);
-  t.after(syncBuiltinESMExports);
-  t.mock.method(os, 'networkInterfaces', () => ({}));
-  syncBuiltinESMExports();
-  await send();
-  assert.equal(connections, 2);
 });

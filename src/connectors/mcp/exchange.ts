@@ -1,14 +1,10 @@
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import { createConnectionPools } from '../../common/connection-pools.ts';
 import { decompressBody } from '../../common/decompress-body.ts';
 import { describeError } from '../../common/errors.ts';
-import {
-  createConnectionPools,
-  type SendHttpRequest,
-  sendHttpRequest,
-  wasNeverSent,
-} from '../../common/http-request.ts';
+import { type SendHttpRequest, sendHttpRequest, wasNeverSent } from '../../common/http-request.ts';
 import { limitBody } from '../../common/limit-body.ts';
 import {
   createResponseReader,

@@ -1,0 +1,82 @@
+import http, { type ClientRequest } from 'node:http';
+import https from 'node:https';
+import type { Socket } from 'node:net';
+import { networkInterfaces } from 'node:os';
+
+/** Pools of reusable connections, by URL protocol. */
+export type ConnectionPools = Readonly<Record<'http:' | 'https:', http.Agent>>;
+
+export interface ConnectionPoolOptions {
+  /** Time after which an idle connection is closed. */
+  readonly idleMs: number;
+  /** Address of an HTTP proxy, such as "http://host:port". */
+  readonly proxy?: string | undefined;
+}
+
+/** Time until which an idle connection may be used, in milliseconds since 1970. */
+const usableUntil = new WeakMap<Socket, number>();
+
+export function createConnectionPools(options: ConnectionPoolOptions): ConnectionPools {
+  const { idleMs, proxy } = options;
+  const proxyEnv = { HTTP_PROXY: proxy, HTTPS_PROXY: proxy };
+  const agentOptions = {
+    keepAlive: true,
+    timeout: idleMs,
+    ...(proxy !== undefined && { proxyEnv }),
+  };
+  const pools = {
+    'http:': new http.Agent(agentOptions),
+    'https:': new https.Agent(agentOptions),
+  };
+  for (const pool of Object.values(pools)) {
+    pool.on('free', (socket: Socket) => usableUntil.set(socket, Date.now() + idleMs));
+  }
+  return pools;
+}
+
+/**
+ * Closes idle connections on which a request would get no response for minutes: their local address
+ * is gone, or they are older than the pool allows. Timers stand still while the computer sleeps, so
+ * the pool itself may not have closed those yet.
+ */
+export function closeStaleConnections(pool: http.Agent): void {
+  for (const socket of Object.values(pool.freeSockets).flatMap((sockets) => sockets ?? [])) {
+    const isTooOld = Date.now() > (usableUntil.get(socket) ?? 0);
+    if (!isTooOld && hasLocalAddress(socket)) continue;
+    // The pool removes a closed connection only later, and might choose it for the next request.
+    socket.emit('agentRemove');
+    socket.destroy();
+  }
+}
+
+/** Ends a request whose connection was cut off by a change of network. */
+export class NetworkChangeError extends Error {
+  override readonly name = 'NetworkChangeError';
+}
+
+const ADDRESS_CHECK_MS = 5_000;
+/**
+ * Number of failed checks after which a request ends. An interface without a connection is not
+ * listed, but after a short Wi-Fi outage it has the same address again, and responses continue.
+ */
+const MAX_MISSING_CHECKS = 6;
+
+/** Ends a running request with a `NetworkChangeError` if its local address is gone for 30 seconds. */
+export function endAfterNetworkChange(request: ClientRequest): void {
+  let missing = 0;
+  const timer = setInterval(() => {
+    missing = request.socket && !hasLocalAddress(request.socket) ? missing + 1 : 0;
+    if (missing < MAX_MISSING_CHECKS) return;
+    request.socket?.destroy(new NetworkChangeError('The network has changed.'));
+  }, ADDRESS_CHECK_MS).unref();
+  request.once('close', () => clearInterval(timer));
+}
+
+/** Returns false if this computer no longer has the address from which it has connected. */
+function hasLocalAddress({ localAddress }: Socket): boolean {
+  if (localAddress === undefined) return true;
+  // Link-local addresses end with the name of the network interface.
+  const address = localAddress.split('%')[0];
+  const own = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
+  return own.some((entry) => entry.address === address);
+}
