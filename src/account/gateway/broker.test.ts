@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -184,6 +184,51 @@ test('explains its own errors to the user, with a code', async (t) => {
   gateway.closeAllConnections();
   locale = 'zh';
   assert.match(await refusal(chat), /^502 gateway_unreachable 连不上 AI Gateway（ECONNREFUSED），/);
+});
+
+test('never takes the sign-in page of a hotel for the response of a model', async (t) => {
+  let page: { status: number; headers: OutgoingHttpHeaders } | undefined;
+  let billed = 0;
+  const { send } = await start(
+    t,
+    (_, response) => {
+      response.writeHead(page?.status ?? 500, page?.headers).end('<p>Room number?');
+    },
+    {
+      onBilledRequestEnd() {
+        billed += 1;
+      },
+    },
+  );
+  for (page of [
+    { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' } },
+    { status: 302, headers: { location: 'http://wifi.test/sign-in' } },
+  ]) {
+    const response = await send('POST /v1/messages', { body: '{}' });
+    assert.equal(response.headers.get('x-zavro-error-code'), 'gateway_unreachable');
+    assert.match(await response.text(), new RegExp(`HTTP ${page.status}.*Check your network`));
+  }
+  assert.equal(billed, 0);
+});
+
+test('repeats a model request after a sleep of the computer, but no call of a tool', async (t) => {
+  const used = new Set<unknown>();
+  const { send } = await start(t, ({ socket }, response) => {
+    // The server has closed each idle connection by the time it is used again.
+    if (used.has(socket)) socket.destroy();
+    else response.end();
+    used.add(socket);
+  });
+  for (const [route, status] of [
+    ['POST /v1/messages', 200],
+    ['POST /v1/messages', 200],
+    ['POST /v1/tools/search', 200],
+    ['POST /v1/tools/search', 502],
+  ] as const) {
+    const response = await send(route, { body: '{}' });
+    assert.equal(response.status, status, route);
+    await response.text();
+  }
 });
 
 test('renews a token that the gateway refuses, and sends the request once more', async (t) => {

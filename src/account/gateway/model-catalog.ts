@@ -64,6 +64,7 @@ export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelC
       method: 'GET',
       headers: { accept: 'application/json' },
       signal: AbortSignal.timeout(catalogTimeoutMs),
+      mayRepeat: true,
     };
     const response =
       token && (await requestFromGateway(token, options, `${gatewayBaseUrl}/v1/models`, request));

@@ -86,8 +86,14 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     const url = `${gatewayBaseUrl}${path}${route.keepQuery ? query : ''}`;
     const headers = gatewayHeaders(request, body);
     try {
-      const outgoing = { method, headers, body, signal: callerSignal };
-      return (await requestFromGateway(token, options, url, outgoing)) ?? refuse('not_signed_in');
+      const { mayRepeat } = route;
+      const outgoing = { method, headers, body, signal: callerSignal, mayRepeat };
+      const answer = await requestFromGateway(token, options, url, outgoing);
+      if (!answer) return refuse('not_signed_in');
+      // A tool may return a web page, but a model never does.
+      if (!route.reword || !isFromHotelNetwork(answer)) return answer;
+      answer.destroy();
+      throw new Error(`HTTP ${answer.statusCode} from another server`);
     } catch (error) {
       if (callerSignal.aborted) {
         logEnd(undefined);
@@ -143,6 +149,15 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   }
   logEnd(status, trace);
   return true;
+}
+
+/**
+ * Returns true for a redirect or a web page in place of a result, with which the networks of hotels
+ * and trains ask for a sign-in.
+ */
+function isFromHotelNetwork({ statusCode = 0, headers }: IncomingMessage): boolean {
+  const isWebPage = /^text\/html\b/i.test(headers['content-type'] ?? '');
+  return (statusCode >= 300 && statusCode <= 399) || (statusCode < 300 && isWebPage);
 }
 
 async function accessToken({ getAccessToken, log }: RelayOptions): Promise<string | null> {

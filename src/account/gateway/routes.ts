@@ -7,6 +7,8 @@ export interface GatewayRoute {
   readonly keepQuery: boolean;
   /** True if a response may cost the user credits. */
   readonly billed: boolean;
+  /** See `HttpRequest`. */
+  readonly mayRepeat: boolean;
 }
 
 const MIB = 1024 * 1024;
@@ -19,26 +21,30 @@ const MODEL_ROUTE: GatewayRoute = {
   reword: true,
   keepQuery: false,
   billed: true,
+  mayRepeat: true,
 };
-const ACCOUNT_ROUTE: GatewayRoute = { ...MODEL_ROUTE, billed: false };
+const MODEL_LIST_ROUTE: GatewayRoute = { ...MODEL_ROUTE, billed: false };
+const CHARGES_ROUTE: GatewayRoute = { ...MODEL_LIST_ROUTE, mayRepeat: false };
 const USAGE_BREAKDOWN_ROUTE: GatewayRoute = {
   maxBodyBytes: 0,
   reword: false,
   keepQuery: true,
   billed: false,
+  mayRepeat: true,
 };
 const toolRoute = (maxBodyBytes: number): GatewayRoute => ({
   maxBodyBytes,
   reword: false,
   keepQuery: false,
   billed: true,
+  mayRepeat: false,
 });
 
 /** All requests that the relay forwards, by method and path. */
 export const GATEWAY_ROUTES: ReadonlyMap<string, GatewayRoute> = new Map([
   ['POST /v1/chat/completions', MODEL_ROUTE],
-  ['POST /v1/me/charges', ACCOUNT_ROUTE],
-  ['GET /v1/models', ACCOUNT_ROUTE],
+  ['POST /v1/me/charges', CHARGES_ROUTE],
+  ['GET /v1/models', MODEL_LIST_ROUTE],
   ['POST /v1/messages', MODEL_ROUTE],
   ['POST /v1/tools/search', toolRoute(MAX_BODY_BYTES)],
   ['POST /v1/tools/fetch', toolRoute(MAX_BODY_BYTES)],

@@ -30,7 +30,7 @@ export async function requestFromGateway(
     stillCurrent: () => true,
     send: (token) => {
       const headers = { ...request.headers, authorization: `Bearer ${token}` };
-      return sendHttpRequest(url, { ...request, headers, mayRepeat: true });
+      return sendHttpRequest(url, { ...request, headers });
     },
     unauthorized: ({ statusCode }) => statusCode === 401,
     release: (response) => response.destroy(),
