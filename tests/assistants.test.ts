@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { findTestUser } from '../peers/common/test-users.ts';
 import { readText, writeFiles } from './support/folder.ts';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
@@ -99,6 +101,7 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
   const juniper = appServer.assistants.workspace('juniper');
   const team = appServer.files.teamSpace('juniper');
   const market = appServer.market.workspace('juniper');
+  const [mei, jonas] = ['mei', 'jonas'].map(findTestUser);
   const folder = join(home, '资料');
   writeFiles(folder, { 'a.txt': 'of Mei', 'b/c.txt': 'below' });
   writeFiles(join(directory, 'harness', 'skills', 'rules'), {
@@ -110,10 +113,10 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     const saved = `fetch('/api/assistants/save', ${request}).then((response) => response.json())`;
     return Object(await user.evaluate(saved)).id;
   };
-  const pick = async (path: string) => {
-    desktop.choose('pick-folders', path);
-    const { picked } = Object(await user.evaluate(`ravkAssistantMaterials.pick('folder')`));
-    const [{ kind, proof }] = picked;
+  const pick = async (path: string, kind: 'file' | 'folder' = 'folder') => {
+    desktop.choose(`pick-${kind}s`, path);
+    const { picked } = Object(await user.evaluate(`ravkAssistantMaterials.pick('${kind}')`));
+    const [{ proof }] = picked;
     return { source: 'local', kind, ref: path, purpose: 'prices', proof };
   };
   const plan = async (id: string) =>
@@ -292,65 +295,105 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     assert.deepEqual(held.toSorted(), [['a.txt 3'], ['a.txt 9']]);
   });
 
+  const named = (name: string) =>
+    [...juniper.records.values()].filter((assistant) => assistant.name === name);
+
   await t.test('creates no second assistant after a lost response', async () => {
     const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
-    const named = () => [...juniper.records.values()].filter(({ name }) => name === 'Lost');
     appServer.play('assistant-write-lost', 1);
     assert.equal((await run(lost)).reason, 'offline');
     // This user has meanwhile uploaded another assistant with the same name.
     assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
     const sent = team.files().length;
-    assert.equal((await run(lost)).created, true);
-    // There is no second copy of its materials either.
-    assert.equal(team.files().length, sent);
-    assert.deepEqual(
-      named().map(({ description }) => description),
-      ['', 'other'],
-    );
     await save({ id: lost, description: 'changed' });
+    // The response to the update is lost as well.
     appServer.play('assistant-write-lost', 1);
     assert.equal((await run(lost)).reason, 'offline');
     assert.equal((await run(lost)).kind, 'ok');
+    // There is no second copy of its materials either.
+    assert.equal(team.files().length, sent);
+    const descriptions = named('Lost').map(({ description }) => description);
+    assert.deepEqual(descriptions, ['changed', 'other']);
+  });
+
+  await t.test('finds a lost assistant that an earlier version of the app has sent', async () => {
+    const lost = await save({ name: 'Earlier' });
+    appServer.play('assistant-write-lost', 1);
+    assert.equal((await run(lost)).reason, 'offline');
+    const file = 'assistant-upload-links.json';
+    const links = JSON.parse(readText(directory, file));
+    links.pendingCreates.juniper[lost] = { name: 'Earlier', at: 0 };
+    writeFiles(directory, { [file]: JSON.stringify(links) });
+    assert.equal((await run(lost)).kind, 'ok');
+    assert.equal(named('Earlier').length, 1);
   });
 
   await t.test('keeps a colleague’s corrections after a lost response', async () => {
-    const lost = await save({ name: 'Corrected' });
-    appServer.play('assistant-write-lost', 1);
-    assert.equal((await run(lost)).reason, 'offline');
-    const created = [...juniper.records.values()].find(({ name }) => name === 'Corrected');
-    juniper.save(created?.id ?? '', { instructions: 'Ask Jonas first.' });
-    const refused = await run(lost);
-    assert.equal(refused.reason, 'assistant-changed');
-    assert.deepEqual(refused.conflict.changedFields, ['instructions']);
-    assert.equal((await run(lost, { force: true })).kind, 'ok');
-    assert.equal(juniper.records.get(created?.id ?? '')?.instructions, '');
+    const corrections = { instructions: 'Ask Jonas first.', name: 'Renamed by Jonas' };
+    for (const [field, text] of Object.entries(corrections)) {
+      const lost = await save({ name: `Corrected ${field}` });
+      appServer.play('assistant-write-lost', 1);
+      assert.equal((await run(lost)).reason, 'offline');
+      const [created] = named(`Corrected ${field}`);
+      assert.ok(created);
+      juniper.save(created.id, { [field]: text }, jonas);
+      const refused = await run(lost);
+      assert.equal(refused.reason, 'assistant-changed');
+      assert.deepEqual(refused.conflict.changedFields, [field]);
+      assert.equal(Object(juniper.records.get(created.id))[field], text);
+      assert.equal((await run(lost, { force: true })).kind, 'ok');
+      assert.notEqual(Object(juniper.records.get(created.id))[field], text);
+    }
+  });
+
+  await t.test('never takes another assistant of the user for a lost one', async () => {
+    /** Uploads an assistant from the user's second computer. A colleague corrects it. */
+    const share = (description: string) => {
+      const { id } = juniper.save(randomUUID(), { name: 'Two', description }, mei);
+      return juniper.save(id, { instructions: 'Ask Jonas first.' }, jonas);
+    };
+    const before = share('before');
+    const own = await save({ name: 'Two', description: 'own' });
+    appServer.play('assistant-write-unavailable', 1);
+    assert.equal((await run(own)).reason, 'failed');
+    const meanwhile = juniper.save(randomUUID(), { name: 'Two', description: 'later' }, mei);
+    assert.equal((await run(own)).created, true);
+    const [first, second, created] = named('Two');
+    assert.deepEqual([first, second, created?.description], [before, meanwhile, 'own']);
   });
 
   await t.test('keeps a colleague’s version of a file after a lost response', async () => {
-    const notes = join(home, 'lost notes');
-    writeFiles(notes, { 'a.txt': 'first' });
-    const assistant = await save({ name: 'With notes', materials: [await pick(notes)] });
-    assert.equal((await run(assistant)).kind, 'ok');
-    const uploaded = () => team.files().find(({ id }) => id === file?.id)?.byteSize;
-    const file = team.files().find(({ name, byteSize }) => name === 'a.txt' && byteSize === 5);
+    for (const kind of ['file', 'folder'] as const) {
+      const notes = join(home, 'lost', kind);
+      writeFiles(notes, { 'a.txt': '' });
+      const material = await pick(kind === 'file' ? join(notes, 'a.txt') : notes, kind);
+      const assistant = await save({ name: `With a ${kind}`, materials: [material] });
+      const fails = async (scenario: Parameters<typeof appServer.play>[0], content: string) => {
+        writeFiles(notes, { 'a.txt': content });
+        appServer.play(scenario, 1);
+        assert.equal((await run(assistant)).kind, 'failed');
+      };
+      const correct = (content: string) => {
+        const file = team.files().findLast(({ name }) => name === 'a.txt');
+        return team.save('a.txt', content, file?.parentId);
+      };
+      const uploadsAgain = async (size: number) => {
+        assert.equal((await run(assistant)).kind, 'ok');
+        const uploaded = team.files().find(({ name }) => name === `With a ${kind}`);
+        const path = kind === 'file' ? 'a.txt' : 'folder/a.txt';
+        assert.deepEqual(contents(uploaded?.id ?? ''), [`${path} ${size}`]);
+      };
 
-    const losesResponse = async (content: string) => {
-      writeFiles(notes, { 'a.txt': content });
-      appServer.play('completion-lost', 1);
-      assert.equal((await run(assistant)).reason, 'offline');
-      assert.equal(uploaded(), content.length);
-    };
-
-    await losesResponse('second');
-    // As if the server had not received the request.
-    await team.save('a.txt', 'first', file?.parentId);
-    assert.equal((await run(assistant)).kind, 'ok');
-    assert.equal(uploaded(), 6);
-
-    await losesResponse('the third');
-    await team.save('a.txt', 'corrected by Jonas', file?.parentId);
-    assert.equal((await run(assistant)).kind, 'ok');
-    assert.equal(uploaded(), 18);
+      await fails('completion-lost', 'one');
+      await correct('corrected by Jonas');
+      await uploadsAgain(18);
+      // This version has not arrived, so it must be sent again.
+      await fails('completion-unavailable', 'second');
+      await uploadsAgain(6);
+      await fails('completion-lost', 'the third');
+      await correct('corrected again by Jonas');
+      await uploadsAgain(24);
+    }
   });
 
   await t.test('rejects an upload without a request', async () => {

@@ -69,6 +69,11 @@ const SCENARIOS = {
     on: [CREATE, UPDATE],
     response: disconnected,
   },
+  'assistant-write-unavailable': {
+    about: 'an assistant cannot be created or changed',
+    on: [CREATE, UPDATE],
+    response: unavailable,
+  },
 } as const;
 
 const EMPTY: AssistantContent = {

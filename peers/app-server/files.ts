@@ -1,4 +1,4 @@
-import { delayed, disconnected, truncated } from '../common/faults.ts';
+import { delayed, disconnected, truncated, unavailable } from '../common/faults.ts';
 import type { Routes, StandInRequest, StandInResponse } from '../common/stand-in.ts';
 import { createFileSpace, errorResponse, type FileSpace } from './file-space.ts';
 import { type MemberRequest, membersOnly, statePerKey } from './server-module.ts';
@@ -69,6 +69,11 @@ const SCENARIOS = {
     about: 'an upload is complete, but the response never arrives',
     on: COMPLETE,
     response: disconnected,
+  },
+  'completion-unavailable': {
+    about: 'the server does not complete an upload',
+    on: COMPLETE,
+    response: unavailable,
   },
   'folder-lost': {
     about: 'a folder is created, but the response never arrives',

@@ -1,14 +1,16 @@
-import { lostCreate } from './lost-create.ts';
+import type { UploadLink } from './links.ts';
+import { findLostCreate } from './lost-create.ts';
 import type { CopiedMaterials } from './materials-stage.ts';
 import type { StageFailure, WrittenAssistant } from './records.ts';
 import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import {
+  type AssistantDetail,
   type AssistantFields,
   type AssistantsWriteClient,
   type AssistantWriteResult,
   type AssistantWriteTarget,
   changedFieldsOf,
-  hashOfFields,
+  contentHashOf,
 } from './write-client.ts';
 
 /** Creates or updates the assistant in the workspace. */
@@ -32,14 +34,17 @@ export async function writeAssistant(
     if (contentUpdatedAt === null && !request.force) return inferConflict(client, id, fields);
     target = { id, expectedUpdatedAt: contentUpdatedAt };
   } else {
-    const found = await lostCreate(options, run);
-    if (found.kind === 'failed') return { reason: found.reason };
-    if (found.kind === 'found') {
-      const { id, contentUpdatedAt: expectedUpdatedAt } = found.assistant;
-      if (found.isChanged && !request.force) return inferConflict(client, id, fields);
-      target = { id, expectedUpdatedAt };
+    const lost = await findLostCreate(options, run, fields);
+    if (lost.kind === 'failed') return { reason: lost.reason };
+    if (lost.kind === 'found') {
+      const { id, contentUpdatedAt } = lost.assistant;
+      if (lost.isChanged && !request.force) return inferConflict(client, id, fields);
+      target = { id, expectedUpdatedAt: contentUpdatedAt };
+      // Saved before the update, whose response may be lost as well.
+      await links.put(slug, assistantId, linkTo({ id, contentUpdatedAt }, nodes));
     } else {
-      const pending = { name, at: Date.now(), sent: hashOfFields(fields) };
+      const { existingIds } = lost;
+      const pending = { name, contentHash: contentHashOf(fields), existingIds };
       await links.setPendingCreate(slug, assistantId, pending);
     }
   }
@@ -63,13 +68,16 @@ export async function writeAssistant(
     const { kind: reason, ...details } = written;
     return { reason, ...details };
   }
-  const { id: workspaceAssistantId, contentUpdatedAt } = written;
-  const uploadedAt = Date.now();
-  const uploaded = { workspaceAssistantId, contentUpdatedAt, materials: nodes, uploadedAt };
-  await links.put(slug, assistantId, uploaded);
-  if (isNew) await links.setPendingCreate(slug, assistantId);
+  await links.put(slug, assistantId, linkTo(written, nodes));
   reportProgress('assistant', 1, 1);
-  return { workspaceAssistantId, created: isNew };
+  return { workspaceAssistantId: written.id, created: isNew };
+}
+
+function linkTo(
+  { id, contentUpdatedAt }: Pick<AssistantDetail, 'id' | 'contentUpdatedAt'>,
+  materials: UploadLink['materials'],
+): UploadLink {
+  return { workspaceAssistantId: id, contentUpdatedAt, materials, uploadedAt: Date.now() };
 }
 
 /**

@@ -21,7 +21,7 @@ test('keeps the links of each workspace, even with several changes at the same t
     links.put('juniper', '__proto__', LINK),
     links.put('juniper', 'copy', { ...LINK, uploadedAt: 0 }),
     links.putPublishedSkill('juniper', 'constructor', skill),
-    links.setPendingCreate('juniper', 'other', { name: 'Other', at: 1 }),
+    links.setPendingCreate('juniper', 'other', { name: 'Other' }),
   ]);
   const again = createUploadLinks(folder, () => {});
   assert.deepEqual(await again.get('juniper', '__proto__'), LINK);
@@ -33,8 +33,8 @@ test('keeps the links of each workspace, even with several changes at the same t
   assert.deepEqual([...(await links.materials('juniper', 'new')).values()], ['n2']);
   assert.deepEqual([...(await links.materials('juniper', 'copy')).values()], ['n1', 'n3']);
   assert.equal(await links.get('juniper', 'new'), undefined);
-  await again.putSentHashes('juniper', new Map([['n2', 'abc']]));
-  assert.equal((await links.sentHashes('juniper')).get('n2'), 'abc');
+  await again.putSentFiles('juniper', new Map([['n2', { sha256: 'abc', replaces: 'old' }]]));
+  assert.equal((await links.sentFiles('juniper')).get('n2')?.replaces, 'old');
   assert.deepEqual(await again.publishedSkills('juniper'), new Map([['constructor', skill]]));
   assert.equal(await again.get('harbour', '__proto__'), undefined);
   await again.setPendingCreate('juniper', 'other');

@@ -6,7 +6,7 @@ import { describeError, errorCodeOrUnknown } from '../../common/errors.ts';
 import { readIfPresent } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { createQueue } from '../../common/queue.ts';
-import { isRecord, nonEmptyText, parseJson } from '../../common/records.ts';
+import { isRecord, nonEmptyText, parseEach, parseJson } from '../../common/records.ts';
 
 /** Connects one of the user's assistants to the one in the workspace that it was uploaded to. */
 export interface UploadLink {
@@ -30,32 +30,37 @@ export interface PublishedSkill {
 /** An assistant that was sent to the server without a response, so that it may exist there. */
 export interface PendingCreate {
   readonly name: string;
-  readonly at: number;
-  /** Hash of the fields that were sent. Earlier versions of the app did not store it. */
-  readonly sent?: string;
+  /** Hash of the other fields. Earlier versions of the app did not store it. */
+  readonly contentHash?: string;
+  /**
+   * Ids of the assistants that the workspace had before, so that none of them can be this one.
+   * Earlier versions of the app did not store them.
+   */
+  readonly existingIds?: readonly string[];
 }
 
-/**
- * Hashes of the files that this computer has uploaded to Team Space, by their ids there. Until the
- * upload of a new version is confirmed, the hash of the former one is stored, too, under
- * `formerVersionOf(id)`.
- */
-export type SentHashes = ReadonlyMap<string, string>;
+/** The version of a file that this computer has sent to Team Space last. */
+export interface SentVersion {
+  readonly sha256: string;
+  /** Hash of the version that it replaces. Set until the server has confirmed the upload. */
+  readonly replaces?: string | undefined;
+}
 
-export const formerVersionOf = (nodeId: string) => `${nodeId}/before`;
+/** Files that this computer has sent to Team Space, by their ids there. */
+export type SentFiles = ReadonlyMap<string, SentVersion>;
 
 /** Remembers earlier uploads for each workspace, by its slug. Changes are made one at a time. */
 export interface UploadLinks {
   get(slug: string, assistantId: string): Promise<UploadLink | undefined>;
   /** Returns the links of the user's other assistants. */
   linksOfOthers(slug: string, assistantId: string): Promise<readonly UploadLink[]>;
+  /** Replaces an assistant's link, and removes its pending create. */
   put(slug: string, assistantId: string, link: UploadLink): Promise<void>;
   /** Returns the ids of an assistant's materials in Team Space, even if no upload has succeeded. */
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
-  sentHashes(slug: string): Promise<SentHashes>;
-  /** Saves the hashes. An empty one deletes its entry. */
-  putSentHashes(slug: string, hashes: SentHashes): Promise<void>;
+  sentFiles(slug: string): Promise<SentFiles>;
+  putSentFiles(slug: string, files: SentFiles): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
   /** Returns the published skills by their names. */
   publishedSkills(slug: string): Promise<ReadonlyMap<string, PublishedSkill>>;
@@ -83,7 +88,10 @@ interface Table {
   readonly pendingCreates: BySlug<PendingCreate>;
   /** Materials of assistants whose first upload has not succeeded. */
   readonly unfinished: BySlug<ReadonlyMap<string, string>>;
+  /** Hashes of the sent files. */
   readonly contents: BySlug<string>;
+  /** Hashes of the versions that files had before an upload that is not confirmed yet. */
+  readonly replaced: BySlug<string>;
 }
 
 const ASSISTANT_UPLOAD_LINKS_FILE = 'assistant-upload-links.json';
@@ -133,9 +141,10 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         [...(links.get(slug) ?? [])].filter(([other]) => other !== id).map(([, link]) => link),
       ),
     put: (slug, id, link) =>
-      change(({ links, unfinished }) => {
+      change(({ links, unfinished, pendingCreates }) => {
         entriesOf(links, slug).set(id, link);
         entriesOf(unfinished, slug).delete(id);
+        entriesOf(pendingCreates, slug).delete(id);
       }),
     materials: (slug, id) => query((table) => materialsIn(table, slug, id)),
     putMaterial: (slug, id, key, nodeId) =>
@@ -149,14 +158,23 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
           ? links.set(id, { ...link, materials })
           : entriesOf(table.unfinished, slug).set(id, materials);
       }),
-    sentHashes: (slug) => query(({ contents }) => contents.get(slug) ?? new Map()),
-    putSentHashes: (slug, hashes) =>
-      change(({ contents }) => {
-        const known = entriesOf(contents, slug);
-        const changed = [...hashes].filter(([id, hash]) => (known.get(id) ?? '') !== hash);
-        for (const [id, hash] of changed) {
-          if (hash) known.set(id, hash);
-          else known.delete(id);
+    sentFiles: (slug) =>
+      query(({ contents, replaced }) => {
+        const former = replaced.get(slug);
+        const sent = [...(contents.get(slug) ?? [])];
+        return new Map(sent.map(([id, sha256]) => [id, { sha256, replaces: former?.get(id) }]));
+      }),
+    putSentFiles: (slug, files) =>
+      change(({ contents, replaced }) => {
+        const sent = entriesOf(contents, slug);
+        const former = entriesOf(replaced, slug);
+        const changed = [...files].filter(
+          ([id, { sha256, replaces }]) => sent.get(id) !== sha256 || former.get(id) !== replaces,
+        );
+        for (const [id, { sha256, replaces }] of changed) {
+          sent.set(id, sha256);
+          if (replaces === undefined) former.delete(id);
+          else former.set(id, replaces);
         }
         return changed.length > 0;
       }),
@@ -213,6 +231,7 @@ function emptyTable(): Table {
     pendingCreates: new Map(),
     unfinished: new Map(),
     contents: new Map(),
+    replaced: new Map(),
   };
 }
 
@@ -225,7 +244,7 @@ function format(table: Table): string {
 /** Leaves out invalid entries. Throws if the file has another format. */
 function parseTable(value: unknown): Table {
   if (!isRecord(value)) throw new UploadLinksUnreadableError('not an object');
-  const { version = null, links, published, pendingCreates, unfinished, contents } = value;
+  const { version = null, links, published, pendingCreates, unfinished } = value;
   if (version !== VERSION) {
     throw new UploadLinksUnreadableError(`version ${JSON.stringify(version)}`);
   }
@@ -235,8 +254,13 @@ function parseTable(value: unknown): Table {
     published: parseBySlug(published, parsePublished),
     pendingCreates: parseBySlug(pendingCreates, parsePending),
     unfinished: parseBySlug(unfinished, (materials) => parseEntries(materials, nonEmptyText)),
-    contents: parseEntries(contents, (hashes) => parseEntries(hashes, nonEmptyText)),
+    contents: parseTextsBySlug(value.contents),
+    replaced: parseTextsBySlug(value.replaced),
   };
+}
+
+function parseTextsBySlug(value: unknown): BySlug<string> {
+  return parseEntries(value, (texts) => parseEntries(texts, nonEmptyText));
 }
 
 function parseBySlug<Entry>(
@@ -282,9 +306,11 @@ function parsePublished(value: Readonly<Record<string, unknown>>): PublishedSkil
 
 function parsePending(value: Readonly<Record<string, unknown>>): PendingCreate | undefined {
   const name = nonEmptyText(value.name);
-  const at = timeOf(value.at);
-  const sent = nonEmptyText(value.sent);
-  return name && at !== undefined ? { name, at, ...(sent && { sent }) } : undefined;
+  const contentHash = nonEmptyText(value.contentHash);
+  const existingIds = parseEach(value.existingIds, nonEmptyText);
+  return name
+    ? { name, ...(contentHash && { contentHash }), ...(existingIds && { existingIds }) }
+    : undefined;
 }
 
 function timeOf(value: unknown): number | undefined {

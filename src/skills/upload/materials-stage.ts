@@ -1,5 +1,5 @@
 import { toWorkspaceAssistantId } from '../assistants/records.ts';
-import { formerVersionOf } from './links.ts';
+import type { SentVersion } from './links.ts';
 import type { StageFailure } from './records.ts';
 import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
@@ -35,27 +35,21 @@ export async function copyMaterials(
   let done = 0;
   reportProgress('materials', done, total);
   if (toSend.length > 0) {
-    const contents = new Map<string, string>();
+    const confirmed = new Map<string, SentVersion>();
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
       earlierNodes: await links.materials(slug, assistantId),
       materialsOfOthers: await findMaterialsOfOthers(options, run),
-      sentHashes: await links.sentHashes(slug),
+      sentFiles: await links.sentFiles(slug),
       teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),
       isStillSignedIn,
       // Saved before the response, which may be lost. A colleague can then change the file before
       // the next upload, which must not overwrite the change.
-      onSending: (nodeId, hash, formerHash = '') =>
-        links.putSentHashes(
-          slug,
-          new Map([
-            [nodeId, hash],
-            [formerVersionOf(nodeId), formerHash],
-          ]),
-        ),
-      onFileSent(nodeId, hash) {
-        if (hash) contents.set(nodeId, hash).set(formerVersionOf(nodeId), '');
+      onSending: (nodeId, version) =>
+        links.putSentFiles(slug, new Map([...confirmed, [nodeId, version]])),
+      onFileSent(nodeId, sha256) {
+        if (sha256) confirmed.set(nodeId, { sha256 });
         reportProgress('materials', ++done, total);
       },
       // Saved at once, so that a later failure does not lose it.
@@ -64,7 +58,7 @@ export async function copyMaterials(
         await links.putMaterial(slug, assistantId, key, nodeId);
       },
     });
-    await links.putSentHashes(slug, contents);
+    await links.putSentFiles(slug, confirmed);
     if (failure) return failure;
   }
 

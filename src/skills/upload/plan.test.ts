@@ -68,7 +68,7 @@ function start(t: TestContext) {
     links: {
       get: async () => state.link,
       materials: async () => state.sent,
-      sentHashes: async () => new Map(),
+      sentFiles: async () => new Map(),
       publishedSkills: async () => new Map(),
     },
     client: { read: async () => state.linked },

@@ -7,7 +7,7 @@ import { isPlivexId } from '../assistants/records.ts';
 import type { WorkspaceAssistantsRefresh } from '../assistants/service.ts';
 import {
   type PublishedSkill,
-  type SentHashes,
+  type SentFiles,
   type UploadLink,
   type UploadLinks,
   UploadLinksUnreadableError,
@@ -52,7 +52,7 @@ export type Preparation =
 export interface UploadPlannerOptions {
   readonly readRecord: HarnessRecordReader;
   readonly skills: SkillSources;
-  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'sentHashes' | 'publishedSkills'>;
+  readonly links: Pick<UploadLinks, 'get' | 'materials' | 'sentFiles' | 'publishedSkills'>;
   readonly client: Pick<AssistantsWriteClient, 'read'>;
   readonly materials: SurveySpaces;
   readonly session: Pick<SessionManager, 'getState'>;
@@ -101,13 +101,13 @@ export async function prepareUpload(
 
   let link: UploadLink | undefined;
   let sent: ReadonlyMap<string, string>;
-  let contents: SentHashes;
+  let sentFiles: SentFiles;
   let published: ReadonlyMap<string, PublishedSkill>;
   try {
-    [link, sent, contents, published] = await Promise.all([
+    [link, sent, sentFiles, published] = await Promise.all([
       links.get(slug, assistantId),
       links.materials(slug, assistantId),
-      links.sentHashes(slug),
+      links.sentFiles(slug),
       links.publishedSkills(slug),
     ]);
   } catch (error) {
@@ -116,7 +116,7 @@ export async function prepareUpload(
   }
   const [sources, facts, linked] = await Promise.all([
     skills.resolve(record.skillNames, record.builtinSkillNames),
-    surveyMaterials(record.materials, materials, { link, contents }, log),
+    surveyMaterials(record.materials, materials, { link, sentFiles }, log),
     link && client.read(link.workspaceAssistantId),
   ]);
   const build = (assistant: LinkedAssistantState) =>

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DirectUploadOptions, DirectUploadResult } from '../../library/contracts.ts';
 import type { MyFileNode, UploadFailure } from '../../library/records.ts';
+import type { SentFiles } from './links.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
 import type { SurveyedFile } from './survey.ts';
 
@@ -28,7 +29,7 @@ function singleFile(name: string): MaterialToSend {
 /** Creates a Team Space that records its requests. */
 function start(
   nodes: readonly Partial<MyFileNode>[] = [],
-  contents = new Map<string, string>(),
+  sentFiles: SentFiles = new Map(),
   others?: ReadonlySet<string>,
 ) {
   const listed = nodes.map(nodeOf);
@@ -86,7 +87,7 @@ function start(
       assistantName: 'Quotes',
       earlierNodes: new Map(Object.entries(sent)),
       materialsOfOthers: others,
-      sentHashes: contents,
+      sentFiles,
       teamMaterials: new Set(['picked']),
       isStillSignedIn: () => state.signedIn,
       onSending: async () => {},
@@ -127,8 +128,8 @@ test('keeps a colleague’s version until the local file changes too', async () 
     { id: 'b', parentId: 'mine', name: 'b.txt' },
   ];
   const sent = new Map([
-    ['a', 'new'],
-    ['b', 'before'],
+    ['a', { sha256: 'new' }],
+    ['b', { sha256: 'before' }],
   ]);
   const { send, done } = start([...HOME, folder('mine', 'home', 'prices'), ...theirs], sent);
   assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);

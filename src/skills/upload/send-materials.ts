@@ -9,7 +9,7 @@ import type {
 } from '../../library/contracts.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { MAX_MATERIAL_NAME_LENGTH } from '../assistants/records.ts';
-import type { SentHashes } from './links.ts';
+import type { SentFiles, SentVersion } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -36,15 +36,18 @@ export interface SendMaterialsOptions {
   readonly earlierNodes: ReadonlyMap<string, string>;
   /** Ids of files that other assistants use, which must not change. Undefined if not known. */
   readonly materialsOfOthers: ReadonlySet<string> | undefined;
-  readonly sentHashes: SentHashes;
+  readonly sentFiles: SentFiles;
   /** Ids of the Team Space files that the assistant uses itself. */
   readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
-  /** Called before a file's upload is completed, with the hash of the version that it replaces. */
-  readonly onSending: (nodeId: string, hash: string, formerHash?: string) => Promise<void>;
+  /** Called before the server is asked to complete the upload of a file. */
+  readonly onSending: (nodeId: string, version: SentVersion) => Promise<void>;
   /** Called after each file, also if Team Space had it already. */
-  readonly onFileSent: (nodeId: string, hash: string | null | undefined) => void;
-  /** Called with the id of each material. For a folder, this is before its files are sent. */
+  readonly onFileSent: (nodeId: string, sha256: string | null | undefined) => void;
+  /**
+   * Called with the id of each material before the server is asked to complete its upload, and
+   * again if another file is used in the end.
+   */
   readonly onPlaced: (key: string, nodeId: string) => Promise<void>;
 }
 
@@ -105,8 +108,9 @@ async function send(
     assistantName,
     earlierNodes,
     materialsOfOthers,
-    sentHashes,
+    sentFiles,
     teamMaterials,
+    onSending,
     onFileSent,
     onPlaced,
   } = options;
@@ -132,10 +136,10 @@ async function send(
     target: FileTarget,
     shownAs: string,
   ): Promise<MyFileNode> {
-    const uploaded = isAlreadyUploaded(file, target.earlier, sentHashes)
+    const uploaded = isAlreadyUploaded(file, target.earlier, sentFiles)
       ? target.earlier
       : undefined;
-    const node = uploaded ?? (await sendFile(spaces, file, target, shownAs, options.onSending));
+    const node = uploaded ?? (await sendFile(spaces, file, target, shownAs));
     tree.put(node);
     onFileSent(node.id, uploaded ? contentHashOf(file) : node.sha256);
     return node;
@@ -156,18 +160,22 @@ async function send(
     { material, name, files }: MaterialToSend,
     earlier: MyFileNode | undefined,
   ): Promise<void> {
-    const target = {
+    const key = materialKey(material);
+    const target: FileTarget = {
       folderId: home.id,
       name: findName(tree, home.id, folderSegment(name), isFree).name,
       earlier: earlier && isFree(earlier) ? earlier : undefined,
       mayReplace: earlier !== undefined && isOurs(earlier),
-      mayUseDuplicate: (node: MyFileNode) =>
-        isFree(node) && isShort(node) && !teamMaterials.has(node.id),
+      mayUseDuplicate: (node) => isFree(node) && isShort(node) && !teamMaterials.has(node.id),
+      async onSending(id, version) {
+        await onSending(id, version);
+        await onPlaced(key, id);
+      },
     };
     for (const file of files) {
       const { id } = await sendOne(file, target, name);
       used.add(id);
-      await onPlaced(materialKey(material), id);
+      await onPlaced(key, id);
     }
   }
 
@@ -189,13 +197,14 @@ async function send(
       }
       const isFile = ({ kind }: MyFileNode) => kind === 'file';
       const { name: free, node } = findName(tree, parent.id, file.target.at(-1) ?? '', isFile);
-      const target = {
+      const target: FileTarget = {
         folderId: parent.id,
         name: free,
         earlier: node,
         mayReplace: true,
-        mayUseDuplicate: (duplicate: MyFileNode) =>
+        mayUseDuplicate: (duplicate) =>
           duplicate.parentId === parent.id && foldedName(duplicate.name) === foldedName(free),
+        onSending,
       };
       await sendOne(file, target, shownAs);
     }
@@ -284,14 +293,14 @@ interface FileTarget {
   readonly mayReplace: boolean;
   /** Returns true if a file that the server calls a duplicate will do instead. */
   readonly mayUseDuplicate: (existing: MyFileNode) => boolean;
+  readonly onSending: SendMaterialsOptions['onSending'];
 }
 
 async function sendFile(
   { teamSpace, myFiles }: UploadSpaces,
   file: SurveyedFile,
-  { folderId, name, earlier, mayReplace, mayUseDuplicate }: FileTarget,
+  { folderId, name, earlier, mayReplace, mayUseDuplicate, onSending }: FileTarget,
   shownAs: string,
-  onSending: SendMaterialsOptions['onSending'],
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
   const path = await localPathOf(myFiles, file, shownAs);
@@ -299,7 +308,8 @@ async function sendFile(
     teamSpace.uploadFile(path, parentId, undefined, {
       ...options,
       followLinks: false,
-      beforeCompletion: (id, hash) => onSending(id, hash, options.replace?.sha256),
+      beforeCompletion: (id, sha256) =>
+        onSending(id, { sha256, replaces: options.replace?.sha256 }),
     });
   const sendNew = (namePolicy?: 'new') =>
     upload(folderId, { name, ...(namePolicy && { namePolicy }) });

@@ -9,7 +9,7 @@ import { isSkippedInDrop, MAX_DROP_DEPTH } from '../../library/index.ts';
 import type { MyFileNode } from '../../library/records.ts';
 import { compareCodeUnits } from '../archives/content-hash.ts';
 import { MAX_SYNCED_FILE_BYTES } from '../materials/records.ts';
-import { formerVersionOf, type SentHashes, type UploadLink } from './links.ts';
+import type { SentFiles, UploadLink } from './links.ts';
 import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { FileTotals } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
@@ -70,7 +70,7 @@ const SYSTEM_FOLDERS: readonly string[] = ['lost+found', 'System Volume Informat
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
-  { link, contents }: { readonly link: UploadLink | undefined; readonly contents: SentHashes },
+  { link, sentFiles }: { readonly link: UploadLink | undefined; readonly sentFiles: SentFiles },
   log: Log,
 ): Promise<MaterialFacts> {
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
@@ -110,7 +110,7 @@ export async function surveyMaterials(
     revisions.set(key, revisionOf(files));
     const earlier = link?.materials.get(key);
     const isUploaded = (file: SurveyedFile) =>
-      isAlreadyUploaded(file, tree.find(earlier, file.target), contents);
+      isAlreadyUploaded(file, tree.find(earlier, file.target), sentFiles);
     pending.set(key, totalsOfFiles(files.filter((file) => !isUploaded(file))));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
@@ -141,13 +141,14 @@ export function totalsOfFiles(files: readonly SurveyedFile[]): FileTotals {
 export function isAlreadyUploaded(
   file: SurveyedFile,
   node: MyFileNode | undefined,
-  contents: SentHashes,
+  sentFiles: SentFiles,
 ): boolean {
   const hash = contentHashOf(file);
   if (hash === undefined || node?.kind !== 'file') return false;
   if (hash === node.sha256) return true;
-  // If Team Space still has the former version, the latest upload has not arrived.
-  return hash === contents.get(node.id) && node.sha256 !== contents.get(formerVersionOf(node.id));
+  const sent = sentFiles.get(node.id);
+  // If Team Space still has the version that was to be replaced, the upload has not arrived.
+  return hash === sent?.sha256 && node.sha256 !== sent.replaces;
 }
 
 /** Returns undefined for a file that is too large or cannot be read. */

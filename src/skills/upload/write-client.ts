@@ -28,7 +28,6 @@ export interface AssistantDetail extends AssistantFields {
   /** Version of the content. Only the server understands it. */
   readonly contentUpdatedAt: string | null;
   readonly contentUpdatedBy: NamedRecord | null;
-  readonly createdAt: string | null;
   readonly lastUploadedBy: NamedRecord | null;
 }
 
@@ -192,7 +191,6 @@ function parseAssistant(value: unknown): AssistantDetail | undefined {
     materials: Array.isArray(value.materials) ? value.materials.flatMap(parseMaterial) : [],
     contentUpdatedAt: updatedAt,
     contentUpdatedBy: updatedBy,
-    createdAt: nonEmptyText(value.createdAt) ?? null,
     lastUploadedBy: parseMember(value.lastUploadedBy),
   };
 }
@@ -224,9 +222,9 @@ export function changedFieldsOf(
   );
 }
 
-/** Returns a hash that is equal for two assistants if `changedFieldsOf` finds no difference. */
-export function hashOfFields(fields: AssistantFields): string {
-  return sha256Of(JSON.stringify(comparableFields(fields)));
+/** Returns a hash of all fields except the name, which colleagues may change on its own. */
+export function contentHashOf(fields: AssistantFields): string {
+  return sha256Of(JSON.stringify({ ...comparableFields(fields), name: '' }));
 }
 
 /** Returns the fields that an upload writes, without what the server adds to them. */
