@@ -63,11 +63,19 @@ async function relay(t: TestContext, responses: readonly Response[], init: Reque
 const redirect = (status: number, location?: string) =>
   new Response(null, { status, headers: location === undefined ? {} : { location } });
 
-test('follows redirects within Feishu, and never sends a body twice', async (t) => {
+test('passes on a body only if there is one, and never twice after a redirect', async (t) => {
   const done = new Response('done');
   const post = { method: 'POST', body: 'x' };
   const first = 'GET https://open.feishu.cn/a secret text/plain ';
   for (const [responses, request, outcome, ...requests] of [
+    [[done], { method: 'DELETE' }, 'done', 'DELETE https://open.feishu.cn/a secret text/plain '],
+    [[done], { method: 'POST' }, 'done', 'POST https://open.feishu.cn/a secret text/plain '],
+    [
+      [done],
+      { method: 'DELETE', body: '{}' },
+      'done',
+      'DELETE https://open.feishu.cn/a secret text/plain body',
+    ],
     [
       [redirect(307, '/b'), done],
       {},

@@ -60,7 +60,7 @@ export function createSystemFeishuHttp(fetch: NetworkFetch): FeishuHttp {
           signal,
           // Feishu may respond before it has read the whole body. The iterator then ends early, and
           // must not close the connection that the response is sent through.
-          ...(!isRead(method) && { body: request.iterator({ destroyOnReturn: false }) }),
+          ...(hasBody(request) && { body: request.iterator({ destroyOnReturn: false }) }),
         });
         const headers = [...upstream.headers].filter(([name]) => !NOT_RETURNED.test(name));
         response.writeHead(upstream.status, Object.fromEntries(headers));
@@ -70,6 +70,12 @@ export function createSystemFeishuHttp(fetch: NetworkFetch): FeishuHttp {
         request.resume();
       },
     );
+}
+
+/** Returns whether a body follows. Some servers refuse an empty one that is sent in chunks. */
+function hasBody({ method = 'POST', headers }: IncomingMessage): boolean {
+  const { 'content-length': length = '0', 'transfer-encoding': encoding } = headers;
+  return !isRead(method) && (encoding !== undefined || length !== '0');
 }
 
 function isRead(method: string): boolean {
