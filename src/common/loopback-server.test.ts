@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { test } from 'node:test';
-import { createLoopbackServer } from './loopback-server.ts';
+import { createLoopbackServer, keepResponseAlive, sendJson } from './loopback-server.ts';
 
 const log: string[] = [];
 const server = createLoopbackServer({
@@ -48,4 +48,28 @@ test('takes over a connection that switches protocols, and closes it with the ot
   assert.deepEqual(log, ['a connection was not taken over (not today)']);
 
   await Promise.all([server.stop(), once(next, 'close')]);
+});
+
+test('reports a failure although the response has begun with blanks', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  const begun = Promise.withResolvers<void>();
+  const waiting = Promise.withResolvers<void>();
+  const failing = createLoopbackServer({
+    opened: (port) => port,
+    async handleRequest(_request, response) {
+      keepResponseAlive(response);
+      begun.resolve();
+      await waiting.promise;
+      throw new Error('disk full');
+    },
+    handleError: (error, response) => sendJson(response, 500, { error: String(error) }),
+    log() {},
+  });
+  t.after(failing.stop);
+  const arriving = fetch(`http://127.0.0.1:${await failing.start()}/`);
+  await begun.promise;
+  t.mock.timers.tick(60_000);
+  const response = await arriving;
+  waiting.resolve();
+  assert.equal(await response.text(), '  {"error":"Error: disk full"}');
 });

@@ -51,7 +51,10 @@ export interface LoopbackServerOptions<Info>
     head: Buffer,
     info: Info | undefined,
   ): void | Promise<void>;
-  /** Responds after `handleRequest` has thrown. A response that had begun is already cut off. */
+  /**
+   * Responds after `handleRequest` has thrown. A response that had begun is already cut off, unless
+   * it consists only of the blanks from `keepResponseAlive`.
+   */
   handleError(error: unknown, response: ServerResponse): void;
   readonly log: Log;
 }
@@ -87,7 +90,7 @@ export function createLoopbackServer<Info>(
         try {
           await handleRequest(request, response, running?.info);
         } catch (error) {
-          if (response.headersSent) response.destroy();
+          if (response.headersSent && !keptAlive.has(response)) response.destroy();
           handleError(error, response);
         }
       },
