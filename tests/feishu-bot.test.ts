@@ -14,10 +14,11 @@ import { eventually, until } from './support/until.ts';
 test('connects the agent to the user’s colleagues in Feishu', async (t) => {
   const feishu = await startFeishu();
   t.after(feishu.stop);
-  const { user, appServer, launch, directory, quit, start, log } = await startSignedInApp(t, {
+  const app = await startSignedInApp(t, {
     ...feishu.environment,
     ORVANE_BROWSER_ARGUMENTS: JSON.stringify(feishu.browserArguments),
   });
+  const { user, appServer, launch, directory, quit, start, log } = app;
 
   /** Returns what the bot needs for a request to the app, by default one to Feishu. */
   function accessFor(target: string, route = 'network/http') {
@@ -166,5 +167,21 @@ test('connects the agent to the user’s colleagues in Feishu', async (t) => {
     await eventually(() => own.isClosed() && feishu.sockets === 0);
     assert.equal((await fetch(url, { headers })).status, 403);
     assert.equal(log().includes(FEISHU_APP.secret), false);
+  });
+
+  await t.test('connects the bot again only for the user who has set it up', async () => {
+    await user.clicks('登录');
+    await app.approveSignIn('jonas');
+    await user.clicks('设置');
+    await user.sees('还没有连接机器人');
+    assert.equal(feishu.sockets, 0);
+
+    await user.clicks('退出登录');
+    await user.sees('确定退出登录？');
+    await user.clicks('退出登录');
+    await user.clicks('登录');
+    await app.approveSignIn('mei');
+    await user.clicks('设置');
+    await user.sees('机器人已连接');
   });
 });

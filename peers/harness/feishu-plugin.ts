@@ -45,6 +45,8 @@ export function createFeishuPlugin(
   if (!port || !token) return undefined;
   const authorization = `Bearer ${token}`;
   let connection: WebSocket | undefined;
+  /** False if the bot was connected by another user of this computer. */
+  let hasSecret = true;
   let ticket = '';
 
   async function ask(route: string, body: object) {
@@ -73,7 +75,8 @@ export function createFeishuPlugin(
 
   /** Connects to Feishu, and settles when the connection has ended. */
   async function connect(appId: string): Promise<void> {
-    const { result } = await ask('credentials/read', { appId });
+    const { result, error } = await ask('credentials/read', { appId });
+    hasSecret = error?.code !== 'not-found';
     if (!result) return;
     const response = await askFeishu('connect', { id: appId, secret: result.appSecret });
     const { address, ticket: fresh } = Object(await response.json());
@@ -133,7 +136,7 @@ export function createFeishuPlugin(
 
   return {
     state: () => ({
-      appId: home.feishuAppId(),
+      appId: hasSecret ? home.feishuAppId() : '',
       connected: connection?.readyState === WebSocket.OPEN,
     }),
     async setUp(appId, appSecret) {

@@ -43,10 +43,7 @@ export function createFeishuBotService(options: FeishuBotServiceOptions): Feishu
     log,
   });
   const server = createFeishuBotRpcServer({
-    credentials: createFeishuCredentialStore(
-      join(userData, 'feishu-bot-credentials.json'),
-      secretStore,
-    ),
+    credentials: createFeishuCredentialStore(userData, secretStore),
     audit,
     session,
     locale,

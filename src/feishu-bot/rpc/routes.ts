@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http';
-import type { IdentityWatch } from '../../account/index.ts';
+import { type IdentityWatch, type SessionManager, signedInUserId } from '../../account/index.ts';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import type { Language } from '../../common/language.ts';
 import { clientDisconnectSignal } from '../../common/loopback-server.ts';
@@ -23,6 +23,7 @@ export interface FeishuRoute {
 }
 
 export interface RouteOptions {
+  readonly session: Pick<SessionManager, 'getState'>;
   readonly credentials: FeishuCredentialStore;
   readonly audit: Pick<FeishuAuditOutbox, 'enqueue'>;
   /** Returns the language of the app, in which the bot writes. */
@@ -36,13 +37,18 @@ const MAX_AUDIT_BYTES = 64 * 1024;
 
 /** Creates the handlers for the bot's requests, by the last part of their path. */
 export function createRoutes(
-  { credentials, audit, locale, materials }: RouteOptions,
+  { session, credentials, audit, locale, materials }: RouteOptions,
   user: IdentityWatch,
 ): Readonly<Record<string, FeishuRoute>> {
   function requireSignedIn(signedIn = user.state.identity !== null): void {
-    if (signedIn) return;
-    throw new FeishuBotRpcError('signed-out', `sign in to ${BRAND_SHORT_NAME} first`);
+    if (!signedIn) throwSignedOut();
   }
+
+  /**
+   * Returns the id of the signed-in user. Throws while the server has not named the user yet. The
+   * bot then waits for the next change of the sign-in state.
+   */
+  const requireUserId = () => signedInUserId(session) ?? throwSignedOut();
 
   return {
     session: {
@@ -56,8 +62,7 @@ export function createRoutes(
     'credentials/read': {
       handle(body) {
         const appId = appIdOf(body);
-        requireSignedIn();
-        const appSecret = credentials.read(appId);
+        const appSecret = credentials.read(appId, requireUserId());
         if (appSecret !== undefined) return { appSecret };
         throw new FeishuBotRpcError('not-found', 'no App Secret is stored for this bot');
       },
@@ -65,15 +70,14 @@ export function createRoutes(
     'credentials/write': {
       handle(body) {
         const { appId, appSecret } = parseCredentialWrite(body);
-        requireSignedIn();
-        if (credentials.write(appId, appSecret)) return {};
+        if (credentials.write(appId, appSecret, requireUserId())) return {};
         const message = 'this computer cannot encrypt the App Secret';
         throw new FeishuBotRpcError('encryption-unavailable', message);
       },
     },
     'credentials/delete': {
       handle(body) {
-        credentials.delete(appIdOf(body));
+        credentials.delete(appIdOf(body), signedInUserId(session));
         return {};
       },
     },
@@ -98,4 +102,8 @@ export function createRoutes(
       },
     },
   };
+}
+
+function throwSignedOut(): never {
+  throw new FeishuBotRpcError('signed-out', `sign in to ${BRAND_SHORT_NAME} first`);
 }
