@@ -1,3 +1,4 @@
+import { setDefaultResultOrder } from 'node:dns';
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
@@ -34,15 +35,17 @@ export { REGISTRY_TOOL } from './desktop/system-tools.ts';
 export * from './platform.ts';
 
 /**
- * Timeout for connecting to each address of a server, for all connections of the process. Node's
- * default of 250 ms is too short for distant servers and lost packets: the next address is often an
- * IPv6 address that the network cannot reach.
+ * Timeout for connecting to each address of a server, for all connections of the process. If the
+ * first packet gets lost, the system sends it again after one and three seconds. Node's default of
+ * 250 ms gives up before that, and even before some distant servers can respond.
  */
-const ADDRESS_TIMEOUT_MS = 1500;
+const ADDRESS_TIMEOUT_MS = 5000;
 
 /** Call once when the program loads. Does not access the computer until a member is used. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
   setDefaultAutoSelectFamilyAttemptTimeout(ADDRESS_TIMEOUT_MS);
+  // Many networks assign IPv6 addresses, but cannot reach other networks with them.
+  setDefaultResultOrder('ipv4first');
   const { system: realSystem, directory, resources, settings } = getRunInfo();
   const presentedSystem = settings.presentedSystem ?? realSystem;
   const identity = createIdentity({
