@@ -223,3 +223,24 @@ test('uses the proxy for HTTP and HTTPS', async (t) => {
   await assert.rejects(send('https://far.test/'));
   assert.deepEqual(tunnels, ['far.test:443']);
 });
+
+test('reuses connections only to read, and replaces one that the server has closed', async (t) => {
+  const clients = new Set<unknown>();
+  let isClosing = false;
+  const { origin } = await serveForTest(t, ({ socket }, response) => {
+    if (isClosing && clients.has(socket)) return void socket.destroy();
+    clients.add(socket);
+    response.end(gzipSync('text'));
+  });
+  const connectionsAfter = async (method: string) => {
+    await (await fetch(origin, { method })).text();
+    return clients.size;
+  };
+  assert.deepEqual(
+    [await connectionsAfter('GET'), await connectionsAfter('GET'), await connectionsAfter('HEAD')],
+    [1, 1, 1],
+  );
+  assert.deepEqual([await connectionsAfter('POST'), await connectionsAfter('POST')], [2, 3]);
+  isClosing = true;
+  assert.equal(await connectionsAfter('GET'), 4);
+});

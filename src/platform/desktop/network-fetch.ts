@@ -2,6 +2,11 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import { pipeline, Readable } from 'node:stream';
 import { setImmediate } from 'node:timers/promises';
+import {
+  type ConnectionPools,
+  closeStaleConnections,
+  createConnectionPools,
+} from '../../common/connection-pools.ts';
 import { decompressBody } from '../../common/decompress-body.ts';
 import type { FetchOptions, NetworkFetch } from '../platform.ts';
 import { type ProxySettings, proxyFor } from './system-proxy.ts';
@@ -16,19 +21,40 @@ const CHUNK_BYTES = 256 * 1024;
  * new request succeeds.
  */
 const CONNECTION_TIMEOUT_MS = 10_000;
+/** A new connection needs two round trips more than a reused one. */
+const IDLE_CONNECTION_MS = 30_000;
+/** Methods that change nothing on the server, so that a lost request can be sent again. */
+const READING_METHODS = ['GET', 'HEAD'];
 
 /**
- * Sends the app's own requests. Each one has its own connection, because a server may just be
- * closing an idle one. There are no cookies and no cache.
+ * Sends the app's own requests, without cookies and without a cache. Requests that change something
+ * on the server have a connection of their own, because a server may just be closing an idle one.
  */
 export function createNetworkFetch(
   proxies: () => Promise<ProxySettings>,
   connectionTimeoutMs = CONNECTION_TIMEOUT_MS,
 ): NetworkFetch {
-  async function exchange(address: URL, options: FetchOptions): Promise<Response> {
+  /** Reusable connections by proxy. */
+  const pools = new Map<string | undefined, ConnectionPools>();
+
+  function poolFor(protocol: 'http:' | 'https:', proxy: string | undefined): http.Agent {
+    const pool = pools.get(proxy) ?? createConnectionPools({ idleMs: IDLE_CONNECTION_MS, proxy });
+    pools.set(proxy, pool);
+    closeStaleConnections(pool[protocol]);
+    return pool[protocol];
+  }
+
+  async function exchange(
+    address: URL,
+    options: FetchOptions,
+    mayReuse = READING_METHODS.includes(options.method ?? 'GET'),
+  ): Promise<Response> {
     const proxy = proxyFor(address, await proxies());
-    const { request: open, Agent } = address.protocol === 'https:' ? https : http;
-    const agent = new Agent({ proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } });
+    const protocol = address.protocol === 'https:' ? 'https:' : 'http:';
+    const { request: open, Agent } = protocol === 'https:' ? https : http;
+    const agent = mayReuse
+      ? poolFor(protocol, proxy)
+      : new Agent({ proxyEnv: { HTTP_PROXY: proxy, HTTPS_PROXY: proxy } });
     const { method = 'GET', headers, signal, onSent } = options;
     const body = typeof options.body === 'string' ? Buffer.from(options.body) : options.body;
     // Node.js frames the body of a DELETE only if a header says how.
@@ -58,7 +84,9 @@ export function createNetworkFetch(
       signal?.addEventListener('abort', abort);
       request.on('error', (error) => {
         end();
-        reject(error);
+        const isStale = request.reusedSocket && !content && !signal?.aborted;
+        if (isStale) resolve(exchange(address, options, false));
+        else reject(error);
       });
       request.on('timeout', () => {
         // After connecting, only the caller decides how long to wait.
