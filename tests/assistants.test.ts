@@ -62,6 +62,10 @@ test('shows the assistants of the workspace and copies their materials', async (
     assert.equal(downloads(), 500);
     assert.deepEqual(await sync(item), [copied]);
     assert.equal(downloads(), 500);
+    appServer.play('blocked');
+    assert.equal((await sync(item))[0].state, 'stale');
+    assert.equal(readText(copied.path, '0.txt'), 'list 0.txt');
+    appServer.play('blocked', 0);
 
     await user.evaluate(`ravkTeamSpace.remove('${folder.id}')`);
     assert.equal(existsSync(copied.path), false);

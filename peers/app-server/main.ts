@@ -44,6 +44,11 @@ function createParts(options: AppServerOptions) {
 
 const SCENARIOS = {
   unavailable: { about: 'every request fails', on: '*', response: unavailable },
+  blocked: {
+    about: 'a web filter refuses every request in place of the server',
+    on: '*',
+    response: { status: 403, body: '<h1>Blocked by your company</h1>' },
+  },
   silent: { about: 'no request gets a response', on: '*', response: 'silence' },
 } as const;
 

@@ -50,7 +50,7 @@ export interface StandInRequest extends RecordedRequest {
 
 /**
  * Unless the headers name another type, a string is sent as HTML, bytes as a file, chunks as an
- * event stream, and an object as JSON.
+ * event stream, and an object as JSON. An error without a body gets an empty object.
  */
 export interface StandInResponse {
   readonly status?: number;
@@ -236,7 +236,7 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
 }
 
 function send(response: ServerResponse, { status = 200, headers, body }: StandInResponse): void {
-  const { type, content } = encodeBody(body);
+  const { type, content } = encodeBody(body ?? (status >= 400 ? {} : undefined));
   const { req: request } = response;
   if (isStreamed(content)) {
     response.writeHead(status, { 'content-type': type, ...headers });

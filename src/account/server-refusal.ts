@@ -1,13 +1,21 @@
+interface AnyResponse {
+  readonly status: number;
+  /** Null if the response is not a JSON object. */
+  readonly body: object | null;
+}
+
+const isRefusal = ({ status }: AnyResponse) => status >= 400 && status <= 499;
+
 /**
  * Returns true if the app server itself has refused the request. A response without a JSON object
  * comes from something in between, such as a company's web filter or a hotel's sign-in page. Treat
  * it like a server that cannot be reached.
  */
-export function isServerRefusal(response: {
-  readonly status: number;
-  /** Null if the response is not a JSON object. */
-  readonly body: object | null;
-}): boolean {
-  const { status, body } = response;
-  return status >= 400 && status <= 499 && body !== null;
+export function isServerRefusal(response: AnyResponse): boolean {
+  return isRefusal(response) && response.body !== null;
+}
+
+/** Returns true if something in between has refused the request in place of the app server. */
+export function isForeignRefusal(response: AnyResponse): boolean {
+  return isRefusal(response) && response.body === null;
 }

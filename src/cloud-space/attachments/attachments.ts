@@ -1,5 +1,10 @@
 import { chmod, lstat, realpath } from 'node:fs/promises';
-import { type AppServerAccess, askAppServer, signedInState } from '../../account/index.ts';
+import {
+  type AppServerAccess,
+  askAppServer,
+  isForeignRefusal,
+  signedInState,
+} from '../../account/index.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { discardBody } from '../../common/discard-body.ts';
 import { readFileBounded } from '../../common/files.ts';
@@ -168,7 +173,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
         alive,
       });
       if (response.kind === 'signed-out') return response;
-      if (response.kind !== 'answered') return { kind: 'offline' };
+      if (response.kind !== 'answered' || isForeignRefusal(response)) return { kind: 'offline' };
       if (response.status === 413) return { kind: 'too-large' };
       if (!response.ok) return { kind: failureOfStatus(response.status) };
       const attachment = attachmentOf(response.body?.attachment);

@@ -26,7 +26,7 @@ export const TEAM_SPACE_FAILURE_OF_CODE: FailureOfCode = new Map([
   ['team_space_forbidden', 'forbidden'],
 ]);
 
-/** Meaning of HTTP statuses that does not depend on the response body. */
+/** Meaning of HTTP statuses that does not depend on the error code. */
 const FAILURE_OF_STATUS: ReadonlyMap<number, MyFilesFailureKind> = new Map([
   [401, 'signed-out'],
   [403, 'forbidden'],
@@ -35,10 +35,9 @@ const FAILURE_OF_STATUS: ReadonlyMap<number, MyFilesFailureKind> = new Map([
 
 export function myFilesFailureOf(
   status: number,
-  body: Readonly<Record<string, unknown>> | null,
+  { error: code }: Readonly<Record<string, unknown>>,
   failureOfCode: FailureOfCode = FAILURE_OF_CODE,
 ): MyFilesFailureKind {
-  const code = body?.error;
   return (
     FAILURE_OF_STATUS.get(status) ??
     (isText(code) ? failureOfCode.get(code) : undefined) ??

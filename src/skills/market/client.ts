@@ -2,6 +2,7 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
+  isForeignRefusal,
   parseServerAddress,
   type ServerAddressRequest,
 } from '../../account/index.ts';
@@ -39,7 +40,9 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
   ): Promise<MarketResult<Value>> {
     const response = await askAppServer(access, { ...asked, renewsToken: false });
     if (response.kind === 'signed-out') return { kind: 'signed-out' };
-    if (response.kind !== 'answered') return { kind: 'network-error' };
+    if (response.kind !== 'answered' || isForeignRefusal(response)) {
+      return { kind: 'network-error' };
+    }
     if (!response.ok) return { kind: failure(response.status) };
     const value = response.body ? parse(response.body) : undefined;
     return value === undefined ? { kind: 'invalid-response' } : { kind: 'ok', value };

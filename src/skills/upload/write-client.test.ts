@@ -19,7 +19,7 @@ const FIELDS = {
 } as const;
 
 /** Creates a server that always returns this response and records the requests. */
-function server(status: number, body?: object) {
+function server(status: number, body: object | string = {}) {
   const requests: unknown[] = [];
   const access = {
     appOrigin: 'https://app.test',
@@ -31,7 +31,9 @@ function server(status: number, body?: object) {
     async request(url: string, { method, body: sent }: FetchOptions = {}) {
       requests.push([method, url.replace('https://app.test/s/juniper/api', ''), sent]);
       if (status === 0) throw new Error('No connection');
-      return new Response(JSON.stringify(body) ?? '', { status });
+      return typeof body === 'string'
+        ? new Response(body, { status })
+        : Response.json(body, { status });
     },
   };
   return {
@@ -66,6 +68,9 @@ test('distinguishes the responses to a write', async () => {
     [400, { error: 'invalid_reference', reference }, { kind: 'invalid-reference', reference }],
     [400, { error: 'invalid_reference', reference: { kind: 'skill' } }, { kind: 'failed' }],
     [428, undefined, { kind: 'profile-incomplete' }],
+    // The page of a web filter says nothing about the assistant.
+    [403, '<h1>Blocked</h1>', { kind: 'offline' }],
+    [404, '<h1>Blocked</h1>', { kind: 'offline' }],
   ] as const;
   for (const [status, body, expected] of cases) {
     assert.deepEqual(await server(status, body).client.write(FIELDS, update), expected);
