@@ -546,6 +546,42 @@ test('lists the tools of all pages, however many a server sends', async (t) => {
   assert.equal(controller.tools.length, 1000);
 });
 
+test('offers the tools that have arrived if the server does not send the others', async (t) => {
+  const { createController } = await start(t);
+  let lists = 0;
+  /** Returns the page after a cursor, or the status of an error response. */
+  let respond: (cursor: string | undefined) => object | number = () => 500;
+  const { origin } = await serveForTest(t, async (request, response) => {
+    const { id, method, params } = Object(await json(request));
+    if (method === 'tools/list') lists += 1;
+    const result =
+      method === 'tools/list' ? respond(params.cursor) : { protocolVersion: '2025-11-25' };
+    if (typeof result === 'number') response.writeHead(result).end();
+    else response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
+  });
+  const { controller } = createController({ connectorId: 'shop', mcpEndpointUrl: origin });
+  const pages: Readonly<Record<string, object>> = {
+    first: { tools: [{ name: 'search' }], nextCursor: 'second' },
+    second: { tools: [{ name: 'buy' }], nextCursor: 'third' },
+    third: { tools: [{ name: 'pay' }], nextCursor: 'second' },
+  };
+  for (const [behavior, fails, tools, status, requests] of [
+    ['fails while there are no tools yet', { third: 500 }, 'search,buy', 'connected', 3],
+    ['sends a cursor twice', {}, 'search,buy,pay', 'connected', 3],
+    ['fails later', { second: 500 }, 'search,buy,pay', 'unavailable', 2],
+    ['refuses a page', { third: 403 }, 'search,buy', 'connected', 3],
+    ['repeats a page', { second: { ...pages.first, nextCursor: 'x' } }, 'search', 'connected', 2],
+  ] as const) {
+    lists = 0;
+    const current: Readonly<Record<string, object | number>> = { ...pages, ...fails };
+    respond = (cursor = 'first') => current[cursor] ?? 404;
+    if (controller.status.kind === 'not_connected') await controller.connect();
+    else await controller.pollTools();
+    const names = controller.tools.map(({ name }) => name.replace('shop_', '')).join();
+    assert.deepEqual([names, controller.status.kind, lists], [tools, status, requests], behavior);
+  }
+});
+
 test('connects a service of the workspace according to the result of the token exchange', async (t) => {
   const { server, log, createController, count } = await start(t, 'handbook');
   const [person] = TEST_USERS;

@@ -36,9 +36,12 @@ export interface ToolListsOptions {
   readonly log: Log;
 }
 
-/** Limit for a server that never ends its list. */
+/** Limits for a server that never ends its list. */
 const MAX_PAGES = 100;
+const MAX_LIST_MS = 120_000;
 
+type PageOutcome =
+  { readonly kind: 'ok'; readonly result: Readonly<Record<string, unknown>> } | AuthedFailure;
 type ListOutcome = { readonly kind: 'ok'; readonly tools: readonly BridgeTool[] } | AuthedFailure;
 
 export function createToolLists(options: ToolListsOptions): ToolLists {
@@ -66,35 +69,67 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     generation: number,
     minimumValidityMs: number | undefined,
   ): Promise<ListOutcome> {
+    const startedAt = performance.now();
     const tools = new Map<string, BridgeTool>();
+    const cursors = new Set<string>();
     let bytes = 0;
     let cursor: string | undefined;
+    const listed = (): ListOutcome => ({ kind: 'ok', tools: [...tools.values()] });
     for (let page = 1; page <= MAX_PAGES; page += 1) {
-      const params = cursor === undefined ? {} : { cursor };
-      const outcome = await access.withAuthRetry({
-        generation,
-        perform: (accessToken) => mcp.sessionCall('tools/list', params, accessToken),
-        minimumValidityMs,
-      });
-      if (outcome.kind !== 'ok') return outcome;
-      const { result } = outcome;
-      // Without a result, the server has not said that it has no tools.
-      if (!isRecord(result)) {
-        return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
+      const outcome =
+        performance.now() - startedAt < MAX_LIST_MS
+          ? await fetchPage(cursor, generation, minimumValidityMs)
+          : ({ kind: 'timeout', message: 'The list of tools takes too long' } as const);
+      if (outcome.kind !== 'ok') {
+        if (!mayPublishPart(tools, outcome)) return outcome;
+        log(`only the first ${tools.size} tools are listed (${describeAuthedFailure(outcome)})`);
+        return listed();
       }
-      const added = bridgeTools(connectorId, result);
+      const added = bridgeTools(connectorId, outcome.result);
       bytes += Buffer.byteLength(JSON.stringify(added));
       if (page > 1 && bytes > MAX_TOOL_LIST_BYTES) break;
+      const known = tools.size;
       for (const tool of added) {
         if (!tools.has(tool.name)) tools.set(tool.name, tool);
       }
-      const next = nonEmptyText(result.nextCursor);
-      // Some servers ignore the cursor, and send their first page again.
-      if (next === undefined || next === cursor) return { kind: 'ok', tools: [...tools.values()] };
-      cursor = next;
+      cursor = nonEmptyText(outcome.result.nextCursor);
+      // Some servers ignore the cursor, and send the same pages again.
+      const isRepeated = added.length > 0 && tools.size === known;
+      if (cursor === undefined || cursors.has(cursor) || isRepeated) return listed();
+      cursors.add(cursor);
     }
     log(`the server has too many tools; only the first ${tools.size} are listed`);
-    return { kind: 'ok', tools: [...tools.values()] };
+    return listed();
+  }
+
+  async function fetchPage(
+    cursor: string | undefined,
+    generation: number,
+    minimumValidityMs: number | undefined,
+  ): Promise<PageOutcome> {
+    const params = cursor === undefined ? {} : { cursor };
+    const outcome = await access.withAuthRetry({
+      generation,
+      perform: (accessToken) => mcp.sessionCall('tools/list', params, accessToken),
+      minimumValidityMs,
+    });
+    if (outcome.kind !== 'ok') return outcome;
+    const { result } = outcome;
+    if (isRecord(result)) return { kind: 'ok', result };
+    // The server has not said that it has no tools.
+    return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
+  }
+
+  /**
+   * Returns true if the tools that arrived before a failure can be published alone: the server
+   * refuses to send the others, or the connector has no tools yet.
+   */
+  function mayPublishPart(
+    arrived: ReadonlyMap<string, BridgeTool>,
+    failure: AuthedFailure,
+  ): boolean {
+    if (arrived.size === 0 || isTerminalAuthOutcome(failure)) return false;
+    return failure.kind === 'rpc_error' || state.tools.length === 0;
   }
 
   /** Lists the tools and publishes them. `purpose` is the start of the log line after a failure. */
