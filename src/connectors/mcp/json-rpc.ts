@@ -40,13 +40,15 @@ export interface ResponseReader {
   end(body: string): JsonRpcMessage | null;
 }
 
-const MIN_RESUME_DELAY_MS = 1000;
+const DEFAULT_RESUME_DELAY_MS = 1000;
+/** Keeps a server that asks for no delay from being flooded with requests. */
+const MIN_RESUME_DELAY_MS = 100;
 
 export function createResponseReader(id: number): ResponseReader {
   let last: JsonRpcMessage | null = null;
   let found = false;
   let lastEventId: string | undefined;
-  let waitMs = MIN_RESUME_DELAY_MS;
+  let waitMs = DEFAULT_RESUME_DELAY_MS;
   const events = createParser({
     // With a limit, the parser copies events out of their chunks. Otherwise, a short event would
     // keep its whole chunk in memory.
