@@ -61,7 +61,7 @@ export type RpcOutcome =
 
 type FailedExchange = Unconfirmed &
   (
-    | { readonly kind: 'timeout' }
+    | { readonly kind: 'timeout'; readonly notConnected: boolean }
     | { readonly kind: 'network_error'; readonly notConnected: boolean }
     /** `status` is undefined if the response is a success, but its body is not JSON. */
     | { readonly kind: 'http_error'; readonly status?: number }
@@ -153,14 +153,15 @@ export function createMcpClient(options: McpClientOptions): McpClient {
       cancelAtServer(id, 'The caller has cancelled the request', sendOptions);
       return CANCELLED;
     }
+    const { notConnected } = outcome;
     if (outcome.kind === 'timeout') {
       const { timeoutMs = requestTimeoutMs } = sendOptions;
       const message = `Timed out after ${timeoutMs} ms calling the upstream MCP server (${method})`;
-      cancelAtServer(id, 'Request timed out', sendOptions);
-      return { kind: 'timeout', message };
+      if (!notConnected) cancelAtServer(id, 'Request timed out', sendOptions);
+      return { kind: 'timeout', message, notConnected };
     }
     const message = `Could not reach the upstream MCP server: ${outcome.message}`;
-    return { kind: 'network_error', message, notConnected: outcome.notConnected };
+    return { kind: 'network_error', message, notConnected };
   }
 
   /** Servers go on with a request after its connection has closed, unless they are told. */
@@ -309,7 +310,6 @@ function readResponse(
 function mayHaveTakenEffect(outcome: RpcOutcome): outcome is FailedExchange {
   switch (outcome.kind) {
     case 'timeout':
-      return true;
     case 'network_error':
       return !outcome.notConnected;
     case 'http_error':

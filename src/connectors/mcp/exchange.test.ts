@@ -120,7 +120,30 @@ test('resumes an event stream that ended before the result', async (t) => {
   }
 });
 
-test('never says that a call was not sent if only its stream cannot be resumed', async (t) => {
+test('resumes an event stream after the time that the server asks for', () => {
+  for (const [field, waitMs] of [
+    ['', 1000],
+    ['retry: 300\n', 300],
+    ['retry: 0\n', 100],
+  ] as const) {
+    const reader = createResponseReader(7);
+    reader.read(`${field}id: 1\ndata: \n\n`);
+    assert.deepEqual(reader.resumePoint(), { lastEventId: '1', waitMs });
+  }
+});
+
+test('says that a call was not sent only if there was no connection', async (t) => {
+  const silent = await start(t, () => {});
+  // Without this listener, the server would refuse the attempt to encrypt the connection.
+  silent.server.on('clientError', () => {});
+  const encrypted = silent.origin.replace('http:', 'https:');
+  const timeoutMs = 300;
+  assert.deepEqual(await silent.send({ timeoutMs }), { kind: 'timeout', notConnected: false });
+  assert.deepEqual(await silent.send({ timeoutMs, url: encrypted }), {
+    kind: 'timeout',
+    notConnected: true,
+  });
+
   const { server, send } = await start(t, (_, response) => {
     response.write('id: 1\ndata: \n\n');
     server.close();

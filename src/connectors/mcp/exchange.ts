@@ -52,13 +52,13 @@ export type McpFetchOutcome =
       readonly sessionId?: string | undefined;
       readonly wwwAuthenticate?: string | undefined;
     }
-  | { readonly kind: 'timeout' }
-  | {
-      readonly kind: 'network-error';
-      readonly message: string;
-      /** True if there was no connection, so that the server cannot have received the request. */
-      readonly notConnected: boolean;
-    };
+  | ({ readonly kind: 'timeout' } & Delivery)
+  | ({ readonly kind: 'network-error'; readonly message: string } & Delivery);
+
+interface Delivery {
+  /** True if there was no connection, so that the server cannot have received the request. */
+  readonly notConnected: boolean;
+}
 
 export function isSuccess(status: number): boolean {
   return status >= 200 && status < 300;
@@ -125,9 +125,10 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
       wwwAuthenticate: headers['www-authenticate'],
     };
   } catch (error) {
+    const notConnected = !isReceived && wasNeverSent(error);
     if (timeout.signal.aborted) {
       trace.end('timeout');
-      return { kind: 'timeout' };
+      return { kind: 'timeout', notConnected };
     }
     trace.end('network-error', error);
     const codes = networkErrorCodes(error);
@@ -135,7 +136,7 @@ export async function boundedMcpFetch(exchange: McpExchange): Promise<McpFetchOu
       kind: 'network-error',
       message:
         codes.length > 0 ? `${describeError(error)} [${codes.join()}]` : describeError(error),
-      notConnected: !isReceived && wasNeverSent(error),
+      notConnected,
     };
   } finally {
     clearTimeout(timer);
