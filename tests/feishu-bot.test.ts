@@ -8,6 +8,7 @@ import { test } from 'node:test';
 import { WebSocket } from 'ws';
 import { FEISHU_APP } from '../peers/feishu/app.ts';
 import { startFeishu } from '../peers/feishu/main.ts';
+import { createHarnessControl } from '../peers/harness/control.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually, until } from './support/until.ts';
 
@@ -132,6 +133,8 @@ test('connects the agent to the user’s colleagues in Feishu', async (t) => {
     await user.types(FEISHU_APP.secret);
     await user.clicks('连接机器人');
     await user.sees('机器人已连接');
+    await createHarnessControl(launch()).print('stdout', `connected with ${FEISHU_APP.secret}`);
+    await eventually(() => log().includes('connected with [REDACTED]'));
     await write('12 × 7');
     const reply = await until('the reply', () => feishu.messages[1]);
     assert.match(reply.text, /\b84\b/);

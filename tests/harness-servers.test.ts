@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
+import { eventually } from './support/until.ts';
 
 test('offers files and databases of the signed-in user only to the agent', async (t) => {
   const { user, launch, directory, log } = await startSignedInApp(t);
@@ -51,6 +52,8 @@ test('offers files and databases of the signed-in user only to the agent', async
   await write({ id: ids[3], label: 'Sales' });
   const read = await sources('read', { id: ids[3] }, owner);
   assert.deepEqual([read.label, read.password], ['Sales', password]);
+  await harness.print('stderr', `cannot connect with ${password}`);
+  await eventually(() => log().includes('cannot connect with [REDACTED]'));
   const file = readFileSync(join(directory, 'workflow-source-credentials.json'), 'utf8');
   assert.equal(file.includes('sesame') || log().includes('sesame'), false);
 

@@ -23,6 +23,8 @@ test('removes only secrets and account names from a text', () => {
     ['ask-12345678 and sk-1234567', 'ask-12345678 and sk-1234567'],
     ['HTTPS://me:p@w@host/x', 'HTTPS://[REDACTED]@host/x'],
     ['git+https://abc@host/x', 'git+https://[REDACTED]@host/x'],
+    ['postgres://app:pw@host/x', 'postgres://[REDACTED]@host/x'],
+    ['密码：abc 新令牌: "a b"', '密码：[REDACTED] 新令牌: [REDACTED]'],
     ["Map(1) { 'password' => 'a b' }", "Map(1) { 'password' => [REDACTED] }"],
     ['/Users/ann/file and c:\\users\\bob\\x', '/home/[USER]/file and C:\\Users\\[USER]\\x'],
     ['a token of thanks', 'a token of thanks'],

@@ -15,12 +15,12 @@ const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   ],
   // Values can be quoted, escaped as in JSON within JSON, or unquoted.
   [
-    /((?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret|token)\\*["']?\s*(?:=>?|:)\s*)(?:"(?:\\.|[^"\\\r\n])*"|'(?:\\.|[^'\\\r\n])*'|\\+"[^"\r\n]*"|[^\s,;}]+)/gi,
+    /((?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret|token|密码|口令|密钥|令牌)\\*["']?\s*(?:=>?|[:：])\s*)(?:"(?:\\.|[^"\\\r\n])*"|'(?:\\.|[^'\\\r\n])*'|\\+"[^"\r\n]*"|[^\s,;}]+)/gi,
     `$1${REDACTED}`,
   ],
   [/\bsk-[A-Za-z0-9_-]{8,}\b/g, REDACTED],
   // Matches a URL's credentials, which may be a single token without a password.
-  [/(https?:\/\/)[^\s/]+@/gi, `$1${REDACTED}@`],
+  [/(?<=\w):\/\/[^\s/]+@/g, `://${REDACTED}@`],
   [/\/(?:Users|home)\/[^/\s]+/g, '/home/[USER]'],
   [/C:\\Users\\[^\\\s]+/gi, 'C:\\Users\\[USER]'],
 ];

@@ -20,6 +20,7 @@ export interface FeishuBotServiceOptions {
   readonly appOrigin: AppServerAccess['appOrigin'];
   readonly locale: () => Language;
   readonly materials: FeishuBotRpcOptions['materials'];
+  readonly hideSecret: FeishuBotRpcOptions['hideSecret'];
   readonly log: Log;
 }
 
@@ -32,7 +33,7 @@ export interface FeishuBotService {
 }
 
 export function createFeishuBotService(options: FeishuBotServiceOptions): FeishuBotService {
-  const { platform, userData, session, appOrigin, locale, materials, log } = options;
+  const { platform, userData, session, appOrigin, locale, materials, hideSecret, log } = options;
   const { application, openHiddenPage, request, secretStore } = platform;
   const audit = createFeishuAuditOutbox({
     path: join(userData, 'feishu-bot-audit-outbox.json'),
@@ -48,6 +49,7 @@ export function createFeishuBotService(options: FeishuBotServiceOptions): Feishu
     session,
     locale,
     materials,
+    hideSecret,
     network: createFeishuNetwork({
       http: createSystemFeishuHttp(request),
       openSocket: createSystemFeishuSocketFactory(

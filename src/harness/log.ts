@@ -1,8 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { describeError } from '../common/errors.ts';
-import { redact } from '../common/redact.ts';
-import { redactUrlTokens } from './launch-line.ts';
+import { redactDiagnosticText } from '../common/redact-diagnostic-text.ts';
 
 const TAIL_LENGTH = 200;
 const MAX_LINE_LENGTH = 64 * 1024;
@@ -17,7 +16,10 @@ export interface HarnessLog {
   write(line: string): void;
   /** Returns the latest lines, redacted and without timestamps. */
   tail(): readonly string[];
-  /** Replaces this text with "[REDACTED]" in all later lines. Does nothing if it is undefined. */
+  /**
+   * Replaces this text with "[REDACTED]" in all later lines. Call for each secret that the app gives
+   * to the harness or gets from it. Does nothing if it is undefined.
+   */
   hide(secret: string | undefined): void;
   /** Returns all hidden texts, including secrets that are no longer valid. */
   secrets(): readonly string[];
@@ -73,13 +75,9 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
   });
 
   function redactLine(line: string): string {
-    const clean = redact(redactUrlTokens(withoutSecrets(line.slice(0, MAX_LINE_LENGTH))));
+    const clean = redactDiagnosticText(line.slice(0, MAX_LINE_LENGTH), { secrets: [...secrets] });
     if (line.length <= MAX_LINE_LENGTH) return clean;
     return `${clean.slice(0, -MAX_SECRET_LENGTH)}… (${line.length} characters)`;
-  }
-
-  function withoutSecrets(line: string): string {
-    return [...secrets].reduce((text, secret) => text.replaceAll(secret, '[REDACTED]'), line);
   }
 
   /** Keeps a line break at the start of the line, which separates launches in the file. */

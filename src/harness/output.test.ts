@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { extractFailureCause, formatExitCode } from './failure-cause.ts';
-import { extractLaunchToken, redactUrlTokens } from './launch-line.ts';
+import { extractLaunchToken } from './launch-line.ts';
 import { createLineReader } from './line-reader.ts';
 import { parsePluginStartupFailures } from './plugin-failures.ts';
 import { PLUGIN_FAILURE_PREFIX } from './wire.ts';
@@ -32,10 +32,6 @@ test('reads the launch token only from the launch line', () => {
     ['bravk web: http://127.0.0.1:43130/?token=x', undefined],
   ];
   for (const [line, token] of cases) assert.equal(extractLaunchToken(line), token, line);
-  assert.equal(
-    redactUrlTokens('"http://h/?a=1&Access_Token=x.y-z&b=2" ?token= &tokens=1'),
-    '"http://h/?a=1&Access_Token=[REDACTED]&b=2" ?token= &tokens=1',
-  );
 });
 
 test('finds the best explanation for a failure in the output of the latest launch', () => {

@@ -29,6 +29,8 @@ export interface RouteOptions {
   /** Returns the language of the app, in which the bot writes. */
   readonly locale: () => Language;
   readonly materials: Pick<MaterialSync, 'sync'>;
+  /** Called with each App Secret that the bot gets or sends, so that no log contains it. */
+  readonly hideSecret: (appSecret: string) => void;
 }
 
 const SESSION_WAIT_MS = 25_000;
@@ -37,7 +39,7 @@ const MAX_AUDIT_BYTES = 64 * 1024;
 
 /** Creates the handlers for the bot's requests, by the last part of their path. */
 export function createRoutes(
-  { session, credentials, audit, locale, materials }: RouteOptions,
+  { session, credentials, audit, locale, materials, hideSecret }: RouteOptions,
   user: IdentityWatch,
 ): Readonly<Record<string, FeishuRoute>> {
   function requireSignedIn(signedIn = user.state.identity !== null): void {
@@ -63,13 +65,17 @@ export function createRoutes(
       handle(body) {
         const appId = appIdOf(body);
         const appSecret = credentials.read(appId, requireUserId());
-        if (appSecret !== undefined) return { appSecret };
-        throw new FeishuBotRpcError('not-found', 'no App Secret is stored for this bot');
+        if (appSecret === undefined) {
+          throw new FeishuBotRpcError('not-found', 'no App Secret is stored for this bot');
+        }
+        hideSecret(appSecret);
+        return { appSecret };
       },
     },
     'credentials/write': {
       handle(body) {
         const { appId, appSecret } = parseCredentialWrite(body);
+        hideSecret(appSecret);
         if (credentials.write(appId, appSecret, requireUserId())) return {};
         const message = 'this computer cannot encrypt the App Secret';
         throw new FeishuBotRpcError('encryption-unavailable', message);

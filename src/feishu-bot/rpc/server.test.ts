@@ -27,6 +27,7 @@ async function start(t: TestContext, options: Partial<FeishuBotRpcOptions> = {})
     session,
     locale: () => 'en',
     materials: { sync: async (items) => items.map((item) => ({ ...item, state: 'signed-out' })) },
+    hideSecret: () => {},
     network: {
       async http(request) {
         throw Object.assign(new Error('a secret'), { code: request.headers['x-fails-with'] });

@@ -37,6 +37,7 @@ async function start(t: TestContext, timeouts: WorkflowSourceRpcOptions['timeout
         return Buffer.from(bytes.map((byte) => byte ^ 255)).toString();
       },
     },
+    hideSecret: () => {},
     session,
     log: (line) => log.push(line),
     timeouts,

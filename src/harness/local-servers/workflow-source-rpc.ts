@@ -16,16 +16,13 @@ import { isRecord, parseJson } from '../../common/records.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import { isSourceId, parseWorkflowSourceWrite } from './workflow-source.ts';
 import {
-  type Cipher,
   openWorkflowSources,
   SourceRpcError,
+  type WorkflowSourceStoreOptions,
   type WorkflowSources,
 } from './workflow-source-store.ts';
 
-export interface WorkflowSourceRpcOptions {
-  /** The folder for all data of the app. */
-  readonly userData: string;
-  readonly cipher: Cipher;
+export interface WorkflowSourceRpcOptions extends WorkflowSourceStoreOptions {
   readonly session: Pick<SessionManager, 'getState' | 'subscribe'>;
   readonly log: Log;
   readonly timeouts?: {
@@ -48,7 +45,7 @@ const MAX_BODY_BYTES = 16_384;
  * entered, including their passwords.
  */
 export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): WorkflowSourceRpc {
-  const { userData, cipher, session, log, timeouts = {} } = options;
+  const { session, log, timeouts = {} } = options;
   const { body: bodyTimeoutMs = 10_000, poll: pollTimeoutMs = 25_000 } = timeouts;
   const token = randomBytes(32).toString('hex');
   /** The user whose sources are served. */
@@ -111,7 +108,7 @@ export function createWorkflowSourceRpc(options: WorkflowSourceRpcOptions): Work
     ) {
       throw new SourceRpcError('identity_changed', 409);
     }
-    const sources = openWorkflowSources(userData, cipher, identity);
+    const sources = openWorkflowSources(options, identity);
     const route = ROUTES.get(url);
     if (!route) throw new SourceRpcError('not_found', 404);
     return route(sources, body);

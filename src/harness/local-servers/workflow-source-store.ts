@@ -46,10 +46,17 @@ const MAX_SOURCES = 20;
  */
 type Container = Map<string, Map<string, string>>;
 
+export interface WorkflowSourceStoreOptions {
+  /** The folder for all data of the app. */
+  readonly userData: string;
+  readonly cipher: Cipher;
+  /** Called with each password that is read or written, so that no log contains it. */
+  readonly hideSecret: (password: string) => void;
+}
+
 /** Reads the file, which contains the sources of all users who have signed in on this computer. */
 export function openWorkflowSources(
-  userData: string,
-  cipher: Cipher,
+  { userData, cipher, hideSecret }: WorkflowSourceStoreOptions,
   owner: string,
 ): WorkflowSources {
   const path = join(userData, 'workflow-source-credentials.json');
@@ -71,6 +78,7 @@ export function openWorkflowSources(
     if (stored === undefined) throw new SourceRpcError('source_not_configured', 404);
     const source = decipher(stored, cipher);
     if (!source) throw new SourceRpcError('credential_unavailable', 503);
+    hideSecret(source.password);
     return source;
   }
 
@@ -83,6 +91,7 @@ export function openWorkflowSources(
       if (!exists && changed.password === undefined)
         throw new SourceRpcError('invalid_request', 400);
       const source = { ...changed, password: changed.password ?? read(id).password };
+      hideSecret(source.password);
       if (!exists && sources.size >= MAX_SOURCES) throw new SourceRpcError('source_limit', 409);
       if (!cipher.isEncryptionAvailable()) throw new SourceRpcError('encryption_unavailable', 503);
       const bytes = cipher.encryptString(JSON.stringify(source));

@@ -2,10 +2,10 @@ import { basename, join } from 'node:path';
 import type { EnvironmentName } from '../../common/brand.ts';
 import { tailFile } from '../../common/file-tail.ts';
 import { serialize } from '../../common/records.ts';
+import { type Redaction, redactDiagnosticText } from '../../common/redact-diagnostic-text.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { StartupFailureCause } from '../startup-failure/failure-model.ts';
 import { newestCrashReports, redactCrashReport } from './crash-records.ts';
-import { type Redaction, redactDiagnosticText } from './redaction.ts';
 import { newestStartupLogs } from './startup-logs.ts';
 import type { ZipEntry } from './zip.ts';
 

@@ -8,7 +8,8 @@ export async function startFeishuBot(
   services: AppServices,
   materials: MaterialSync,
 ): Promise<void> {
-  const { platform, environment, userData, account, harness, quitSteps, locale, log } = services;
+  const { platform, environment, userData, account, harness, quitSteps, locale } = services;
+  const { log, logFile } = services;
   const bot = createFeishuBotService({
     platform,
     userData,
@@ -16,6 +17,7 @@ export async function startFeishuBot(
     appOrigin: environment.auth.appOrigin,
     locale,
     materials,
+    hideSecret: logFile.hide,
     log,
   });
   harness.addServices(() => ({ feishuBot: bot.info }));

@@ -8,10 +8,14 @@ export async function startHarnessServers(
   services: AppServices,
   { myFiles: { ai } }: Library,
 ): Promise<void> {
-  const { platform, userData, account, harness, quitSteps, log } = services;
-  const { session } = account;
-  const cipher = platform.secretStore;
-  const workflowSources = createWorkflowSourceRpc({ userData, cipher, session, log });
+  const { platform, userData, account, harness, quitSteps, log, logFile } = services;
+  const workflowSources = createWorkflowSourceRpc({
+    userData,
+    cipher: platform.secretStore,
+    hideSecret: logFile.hide,
+    session: account.session,
+    log,
+  });
   const myFiles = createMyFilesRpcServer({ execute: ai.execute, log });
   harness.addServices(() => ({ workflowSources: workflowSources.info, myFiles: myFiles.info }));
   quitSteps.parallel.push(workflowSources.stop, myFiles.stop);

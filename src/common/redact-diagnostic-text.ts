@@ -1,19 +1,26 @@
-/** Private data that must not be in a file which the user sends to others. */
+/** Private data that must not be in logs, or in a file which the user sends to others. */
 export interface Redaction {
-  /** Known secrets. */
+  /** Known secrets. They are also found as they appear in JSON and in addresses. */
   readonly secrets: readonly string[];
   readonly homeDir?: string | undefined;
 }
 
 const REDACTED = '[REDACTED]';
-const MIN_SECRET_LENGTH = 8;
+/**
+ * Shorter secrets, and plain words such as "admin", are also parts of other words. A gap there would
+ * reveal them.
+ */
+const MIN_SECRET_LENGTH = 6;
+const MIN_WORD_LENGTH = 8;
 const MIN_HOME_LENGTH = 4;
 
 /**
  * Matches a key and the separator before its value, which is a comma in a list of headers. A key
  * starts only at the start of a word.
  */
-const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|:)|\\*["']\s*,(?=\s*\\*["']))\s*/g;
+const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|[:：])|\\*["']\s*,(?=\s*\\*["']))\s*/g;
+/** Matches "password", "passphrase", "key" and "token" in Chinese, whose words have no spaces. */
+const CHINESE_KEY = /(?:密码|口令|密钥|令牌)[是为]?\\*["']?\s*[=:：]\s*/g;
 const HEADER_KEY = /\b(?:authorization|cookie)$/i;
 const SECRET_KEY =
   /token|secret|password|passwd|passphrase|pwd|credential|cookie|authorization|(?:api|access|account|private)[_-]?key|session[_-]?id|[_-]key$|(?:^|[_.-])(?:auth|pass)$/i;
@@ -27,6 +34,14 @@ const COUNT = /^\d+$/;
 const OPTION = /(?<![\w.-])(?:(--?[\w-]+)(?:[ \t]+|=|\\*["'],\s*(?=\\*["']))|-u)/gi;
 /** Options whose value is a user name with a password. */
 const ACCOUNT_OPTION = /^(?:-\w*u|--(?:proxy-)?user)$/i;
+/** Short options for passwords, which mean something else to other programs. */
+const PASSWORD_OPTIONS: readonly (readonly [program: RegExp, option: RegExp])[] = [
+  // "-p" alone makes these programs ask for the password.
+  [/\b(?:mysql|mariadb)/i, /(?<![\w.-])-p(?=[^\s"',]|["'][^\s"',])/g],
+  [/\b(?:sshpass|mongo(?:sh|dump|restore)|(?:docker|podman) login)\b/i, shortOption('p')],
+  [/\bredis-cli\b/i, shortOption('a')],
+  [/\bsqlcmd\b/i, shortOption('P')],
+];
 
 /**
  * Matches a list of values. Text that was already redacted looks like one, and a rest of the value
@@ -39,7 +54,7 @@ const OPENING_QUOTE = /(\\*)(["'`])/y;
  * the value.
  */
 const HEADER_VALUE = /[^\r\n"']*(?:(?<==\\*)"[^"\r\n]*"?[^\r\n"']*)*/y;
-const PLAIN_VALUE = /[^\s,;}&]*/y;
+const PLAIN_VALUE = /[^\s,;}&，；。]*/y;
 /** Matches an option's value. The next option is not a value. */
 const OPTION_VALUE = /(?!-)[^\s"']*/y;
 
@@ -48,11 +63,8 @@ const OPTION_VALUE = /(?!-)[^\s"']*/y;
  * because the text can be a megabyte long and come from anywhere.
  */
 export function redactDiagnosticText(text: string, { secrets, homeDir }: Redaction): string {
-  // Long secrets come first, because a short one may be the start of another.
-  const known = secrets
-    .filter((secret) => secret.length >= MIN_SECRET_LENGTH)
-    .toSorted((a, b) => b.length - a.length);
-  const withoutKnown = known.reduce((rest, secret) => rest.replaceAll(secret, REDACTED), text);
+  const known = secretPattern(secrets);
+  const withoutKnown = known ? text.replace(known, REDACTED) : text;
   const home = homePattern(homeDir ?? '');
   const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
   // Private keys come first, or only their first word would be removed as a value.
@@ -60,10 +72,27 @@ export function redactDiagnosticText(text: string, { secrets, homeDir }: Redacti
     redactPrivateKeys,
     redactAddresses,
     redactOptions,
+    redactPasswordOptions,
     redactNamedValues,
+    redactChineseValues,
     redactTokens,
     redactAccountNames,
   ].reduce((rest, step) => step(rest), withoutHome);
+}
+
+function secretPattern(secrets: readonly string[]): RegExp | undefined {
+  const forms = secrets
+    .filter(({ length }) => length >= MIN_SECRET_LENGTH)
+    .filter((secret) => secret.length >= MIN_WORD_LENGTH || !/^\p{L}+$/u.test(secret))
+    .flatMap((secret) => [
+      secret,
+      JSON.stringify(secret).slice(1, -1),
+      encodeURIComponent(secret.toWellFormed()),
+    ])
+    // Long secrets come first, because a short one may be the start of another.
+    .toSorted((a, b) => b.length - a.length);
+  if (forms.length === 0) return undefined;
+  return new RegExp([...new Set(forms)].map(RegExp.escape).join('|'), 'g');
 }
 
 /**
@@ -98,9 +127,16 @@ function redactAddresses(text: string): string {
       .replace(/([?&#]([\w.-]+)=)[^&\s"'#<>]+/g, (whole, start: string, name: string) =>
         SECRET_PARAMETER.test(name) ? `${start}${REDACTED}` : whole,
       )
-      // A token can be in place of the user name, without a password.
-      .replace(/(?<=\w):\/\/[^\s/]+@/g, `://${REDACTED}@`)
+      // A token can be in place of the user name, without a password. Passwords with a slash make
+      // an address invalid, and the error shows it.
+      .replace(/(?<=\w):\/\/(?:[^\s/]+|[^\s/:@]*:(?!\d+\/)[^\s"'<>]{1,200})@/g, `://${REDACTED}@`)
+      .replace(/\bhttps?:\/\/[^\s"'<>]+/gi, redactWebhook)
   );
+}
+
+/** Removes the path behind "hook" or "webhook". Everybody who knows it can write to the chat. */
+function redactWebhook(address: string): string {
+  return address.replace(/(\/(?:web)?hooks?\/|\/\/hooks\.[^/]+\/).+/i, `$1${REDACTED}`);
 }
 
 function redactOptions(text: string): string {
@@ -114,6 +150,23 @@ function redactOptions(text: string): string {
   });
 }
 
+function redactPasswordOptions(text: string): string {
+  return text.replace(/.+/g, (line) =>
+    PASSWORD_OPTIONS.reduce(
+      (rest, [program, option]) =>
+        program.test(rest)
+          ? redactValues(rest, option, (_, from) => findValue(rest, from, OPTION_VALUE))
+          : rest,
+      line,
+    ),
+  );
+}
+
+/** Matches a short option whose value follows at once, after spaces, or as the next argument. */
+function shortOption(letter: string): RegExp {
+  return new RegExp(`(?<![\\w.-])-${letter}(?:[ \\t]+|\\\\*["'],\\s*(?=\\\\*["']))?`, 'g');
+}
+
 /** Removes whole headers, and values whose key names a secret. */
 function redactNamedValues(text: string): string {
   return redactValues(text, KEY, (key = '', from) => {
@@ -121,6 +174,10 @@ function redactNamedValues(text: string): string {
     if (!isHeader && !SECRET_KEY.test(key)) return undefined;
     return findValue(text, from, isHeader ? HEADER_VALUE : PLAIN_VALUE);
   });
+}
+
+function redactChineseValues(text: string): string {
+  return redactValues(text, CHINESE_KEY, (_, from) => findValue(text, from, PLAIN_VALUE));
 }
 
 /** Redacts the values of keys. `secretBehind` returns the part after a key that may be secret. */

@@ -1,14 +1,21 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { redactDiagnosticText } from './redaction.ts';
+import { redactDiagnosticText } from './redact-diagnostic-text.ts';
 
 test('removes secrets, account names and the home folder from a text', () => {
   const redaction = {
-    secrets: ['launch-1', 'launch-1-and-more', 'seven77'],
+    secrets: ['launch-1', 'launch-1-and-more', 'hunter2', 'admin', 'a"b c/d@5'],
     homeDir: '/data/ann/',
   };
   const cases: readonly (readonly [string, string])[] = [
-    ['at launch-1-and-more, launch-1, seven77', 'at [REDACTED], [REDACTED], seven77'],
+    [
+      'at launch-1-and-more, launch-1, hunter2, admin',
+      'at [REDACTED], [REDACTED], [REDACTED], admin',
+    ],
+    [
+      'a"b c/d@5 {"x":"a\\"b c/d@5"} x=a%22b%20c%2Fd%405',
+      '[REDACTED] {"x":"[REDACTED]"} x=[REDACTED]',
+    ],
     ['/data/ann/x "/data/ann" /data/annie', '~/x "~" /data/annie'],
     ['Authorization: Basic YW5uOnB3 and more\nnext', 'Authorization: [REDACTED]\nnext'],
     ['curl -H "Authorization: Basic YTpi" x', 'curl -H "Authorization: [REDACTED]" x'],
@@ -23,6 +30,15 @@ test('removes secrets, account names and the home folder from a text', () => {
     ],
     ['HTTPS://me:p@w@host/x', 'HTTPS://[REDACTED]@host/x'],
     ['git+https://abc@host/x', 'git+https://[REDACTED]@host/x'],
+    ["'postgres://app:p/w@1@host:1/x'", "'postgres://[REDACTED]@host:1/x'"],
+    ['http://host:80/@ann https://host/@ann', 'http://host:80/@ann https://host/@ann'],
+    ['https://open.feishu.cn/bot/v2/hook/1a-2b', 'https://open.feishu.cn/bot/v2/hook/[REDACTED]'],
+    ['https://hooks.slack.com/services/T/B/x', 'https://hooks.slack.com/[REDACTED]'],
+    [
+      '登录密码：abc，"密钥":"a b" 口令为: 12',
+      '登录密码：[REDACTED]，"密钥":"[REDACTED]" 口令为: [REDACTED]',
+    ],
+    ['App Secret：abc', 'App Secret：[REDACTED]'],
     ["{ 'authorization' => 'Basic YTpi' }", "{ 'authorization' => '[REDACTED]' }"],
     ["[ 'Set-Cookie', 'sid=a', 'Date', 'b' ]", "[ 'Set-Cookie', '[REDACTED]', 'Date', 'b' ]"],
     ['{ token: `a\'b "c` }', '{ token: `[REDACTED]` }'],
@@ -42,6 +58,16 @@ test('removes secrets, account names and the home folder from a text', () => {
       'curl -uann:pw --proxy-user=bob:pw -v',
       'curl -uann:[REDACTED] --proxy-user=bob:[REDACTED] -v',
     ],
+    [
+      'mysql -uroot -pabc && mysql -p -P 1; mkdir -p a',
+      'mysql -uroot -p[REDACTED] && mysql -p -P 1; mkdir -p a',
+    ],
+    [
+      `["mysqldump","-pabc"] mariadb -p'a b'`,
+      `["mysqldump","-p[REDACTED]"] mariadb -p'[REDACTED]'`,
+    ],
+    ['sshpass -p abc ssh', 'sshpass -p [REDACTED] ssh'],
+    ['redis-cli -a abc ping', 'redis-cli -a [REDACTED] ping'],
     ["[ '-u', 'ann:pw', '-v' ]", "[ '-u', 'ann:[REDACTED]', '-v' ]"],
     [
       '{"run":"curl -sSu \\"ann:p w\\" && tool --password \\"a b\\" -v"}',
@@ -108,6 +134,11 @@ test('redacts a long hostile text quickly', () => {
     '-u a:',
     ' -u',
     ' --user="',
+    'mysql -p',
+    'sshpass -p"',
+    'http://a/hook/',
+    '密码',
+    '密码：',
     '-----BEGIN PRIVATE KEY-----',
     '-----BEGIN PRIVATE KEY-----a',
     'bearer ',
