@@ -11,7 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import type { MyFilesListResult, UploadsSnapshot } from '../src/library/records.ts';
@@ -425,15 +425,17 @@ test('uploads arrive once, or the user sees why not', async (t) => {
     },
   );
 
-  await t.test('a link among the files of the agent is not uploaded', async () => {
-    const link = join(directory, 'harness', 'outputs', 'summary.txt');
-    mkdirSync(dirname(link), { recursive: true });
-    symlinkSync(key, link);
-    const files = JSON.stringify([link]);
-    await user.evaluate(`ravkTeamSpace.uploadLocal(${files}, null)`);
-    await until('a result', async () => /-/.test((await states('ravkTeamSpace')).at(-1) ?? ''));
-    assert.equal((await states('ravkTeamSpace')).at(-1), 'not-a-file');
-    assert.ok(!namesIn(team).includes('summary.txt'));
+  await t.test('no link among the files of the agent is uploaded', async () => {
+    const outputs = join(directory, 'harness', 'outputs');
+    mkdirSync(outputs, { recursive: true });
+    symlinkSync(key, join(outputs, 'summary.txt'));
+    symlinkSync(dirname(key), join(outputs, 'charts'));
+    const before = (await states('ravkTeamSpace')).length;
+    const files = [join(outputs, 'summary.txt'), join(outputs, 'charts', basename(key))];
+    await user.evaluate(`ravkTeamSpace.uploadLocal(${JSON.stringify(files)}, null)`);
+    const results = async () => (await states('ravkTeamSpace')).slice(before).join();
+    await until('two results', async () => (await results()) === 'not-a-file,not-a-file');
+    assert.ok(!namesIn(team).some((name) => ['summary.txt', basename(key)].includes(name)));
   });
 
   await t.test('a dropped folder can be tried again if the response was lost', async () => {

@@ -77,6 +77,8 @@ export interface DirectUploadOptions {
   readonly replace?: { readonly id: string; readonly sha256: string };
   /** False if the source must not be a link. Default: true. */
   readonly followLinks?: boolean;
+  /** Folder that no link may lead out of. Only affects files in it. */
+  readonly root?: string | undefined;
   /**
    * Called with the file's id and hash before the server is asked to complete the upload. The
    * response to that request may be lost.

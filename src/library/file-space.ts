@@ -33,6 +33,8 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
   /** Looks up which local files the agent has created. */
   readonly indexedPaths: LibraryIndex;
+  /** Folder of the agent's own files. */
+  readonly harnessHome: string;
   readonly materials: MaterialCopies;
   readonly onQuit: (end: () => void) => void;
   readonly log: Log;

@@ -11,7 +11,7 @@ import { queueDropped } from './drop.ts';
 const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
 
 /**
- * `calls` lists all calls in order, with "->" for files that may be links. The id of a folder is its
+ * `calls` lists all calls in order, with "->" for files that may be links to any place. The id of a folder is its
  * path in the space.
  */
 function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
@@ -40,9 +40,9 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
       add(
         paths: readonly string[],
         parentId: string | null,
-        { followLinks = true }: { readonly followLinks?: boolean } = {},
+        { root }: { readonly root?: string | undefined } = {},
       ) {
-        const arrow = followLinks ? '->' : '>';
+        const arrow = root === undefined ? '->' : '>';
         calls.push(...paths.map((path) => `${relative(home, path)} ${arrow} ${parentId ?? '/'}`));
         return paths.length;
       },
@@ -106,7 +106,7 @@ test('uploads a folder without tool files, and without links that lead out of it
   assert.deepEqual(calls, [
     '/site',
     'site/index.html > /site',
-    'site/start.html -> /site',
+    'site/start.html > /site',
     'key in /site: not-a-file',
     '/site/img',
     'site/img/b.png > /site/img',

@@ -94,10 +94,8 @@ function createFolderUpload(options: DropOptions) {
     const { id } = created.value;
     const files = content.files.slice(0, MAX_DROP_FILES - queued);
     capped ||= files.length < content.files.length;
-    const links = files.filter((file) => content.links.has(file));
-    const others = files.filter((file) => !content.links.has(file));
-    // A file can wait for a long time, and may be replaced by a link until it is uploaded.
-    queued += queue.add(others, id, { followLinks: false }) + queue.add(links, id);
+    // Files can wait for a long time. Until then, a link may take their place.
+    queued += queue.add(files, id, { root });
     skipped += content.skipped;
     queue.reject(content.outside, id, 'not-a-file');
     for (const inner of content.folders) {
@@ -145,8 +143,6 @@ async function readFolder(folder: string, root: string) {
   return {
     files: inside.filter((entry) => !entry.isDirectory()).map(pathOf),
     folders: inside.filter((entry) => entry.isDirectory()).map(pathOf),
-    /** The files that are links to other files inside the root. */
-    links: new Set(inside.filter((entry) => entry.isSymbolicLink()).map(pathOf)),
     /** Names of the links that lead out of the root. */
     outside: [...outside].map(({ name }) => name),
     skipped: entries.length - included.length,

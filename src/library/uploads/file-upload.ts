@@ -21,6 +21,8 @@ export interface FileUpload {
   readonly source: string | Uint8Array;
   /** False if the source must not be a link. Default: true. */
   readonly followLinks?: boolean | undefined;
+  /** Folder that no link may lead out of. Only affects files in it. */
+  readonly root?: string | undefined;
   readonly name: string;
   readonly parentId: string | null;
   /** What happens if a file with this name exists. By default, the server decides. */
@@ -107,8 +109,8 @@ export async function runFileUpload(
   };
 
   async function read(): Promise<UploadContent> {
-    const { source, followLinks: followLink = true } = upload;
-    const found = await readContent(source, { maxBytes: maxFileBytes, followLink, signal });
+    const { source, followLinks: followLink = true, root } = upload;
+    const found = await readContent(source, { maxBytes: maxFileBytes, followLink, root, signal });
     checkWanted();
     if (found.kind === 'failed') {
       const { failure, size } = found;

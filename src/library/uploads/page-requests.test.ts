@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageRequestRegistry, RequestSender } from '../../common/page-channel.ts';
+import type { DirectUploadOptions } from '../contracts.ts';
 import { teamSpaceChannels } from '../page-api.ts';
 import type { MyFileNode, MyFilesResult } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
@@ -38,9 +39,11 @@ function register(picked: readonly string[] = []) {
   const add = (
     found: readonly string[],
     parentId: string | null,
-    { followLinks = true }: { readonly followLinks?: boolean } = {},
+    { followLinks, root }: Pick<DirectUploadOptions, 'followLinks' | 'root'> = {},
   ) => {
-    calls.push(`${found.length} into ${parentId}${followLinks ? '' : ', no links'}`);
+    calls.push(
+      `${found.length} into ${parentId}${followLinks === false ? `, no links out of ${root}` : ''}`,
+    );
     return found.length;
   };
   const queue = {
@@ -72,6 +75,7 @@ function register(picked: readonly string[] = []) {
       if (world.listed instanceof Error) throw world.listed;
       return world.listed;
     },
+    harnessHome: '/home',
     drop: async (found, parentId) => ({ queued: add(found, parentId) }),
     log: () => {},
   });
@@ -144,7 +148,7 @@ test('uploads only those local files that the harness lists', async () => {
   const { world, ask, calls } = register();
   world.listed = new Set(['/b']);
   assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 1 });
-  assert.deepEqual(calls(), ['1 not-indexed: a in papers', '1 into papers, no links']);
+  assert.deepEqual(calls(), ['1 not-indexed: a in papers', '1 into papers, no links out of /home']);
   world.listed = new Error('Harness is not running');
   assert.deepEqual(await ask('upload-local', ['/a', '/b'], 'papers'), { queued: 0 });
   assert.deepEqual(calls(), ['2 failed: a in papers']);

@@ -28,6 +28,8 @@ export interface UploadRequestsOptions {
   /** Looks up a file in a new listing. Fails if the user cannot replace files. */
   readonly findReplaceTarget: (id: string) => Promise<MyFilesResult<MyFileNode | undefined>>;
   readonly indexedPaths: LibraryIndex;
+  /** Folder of the agent's own files. */
+  readonly harnessHome: string;
   /** Uploads files and folders that the user has dropped on the page. */
   readonly drop: (paths: readonly string[], parentId: string | null) => Promise<UploadQueuedAnswer>;
   readonly log: Log;
@@ -94,7 +96,8 @@ export function registerMyFilesUploadIpcHandlers(options: UploadRequestsOptions)
       queued: queue.add(
         paths.filter((path) => listed.has(path)),
         parentId,
-        { followLinks: false },
+        // A link among the agent's files could lead anywhere, as to a private key.
+        { followLinks: false, root: options.harnessHome },
       ),
     };
   });

@@ -5,7 +5,7 @@ import { onePerKey } from '../../common/one-per-key.ts';
 import { createQueue } from '../../common/queue.ts';
 import { throttle } from '../../common/throttle.ts';
 import { wait as realWait, type Wait } from '../../common/wait.ts';
-import type { DirectUploadResult, DirectUploads } from '../contracts.ts';
+import type { DirectUploadOptions, DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
   MyFilesUsage,
@@ -25,10 +25,7 @@ export interface MyFilesUploadQueue extends DirectUploads {
   add(
     paths: readonly string[],
     parentId: string | null,
-    options?: {
-      /** False for the agent's files. A link among them could lead anywhere, as to a private key. */
-      readonly followLinks?: boolean;
-    },
+    options?: Pick<DirectUploadOptions, 'followLinks' | 'root'>,
   ): number;
   /** Queues a new version of the target, which keeps its name. Returns 0 if it cannot be replaced. */
   replace(path: string, target: MyFileNode): number;
@@ -278,12 +275,12 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   }
 
   return Object.freeze<MyFilesUploadQueue>({
-    add(paths, parentId, { followLinks } = {}) {
+    add(paths, parentId, links = {}) {
       const namePolicy = interactiveNames ? 'ask' : undefined;
       return addRows(
         paths.map((source) => {
           const name = normalizedBaseName(source);
-          return createEntry({ source, followLinks, name, parentId, namePolicy });
+          return createEntry({ source, ...links, name, parentId, namePolicy });
         }),
       );
     },
@@ -330,8 +327,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
         return true;
       }
       if (!upload.namePolicy) return queueAgain(entry, upload);
-      const { source, followLinks, name, parentId } = upload;
-      return queueAgain(entry, { source, followLinks, name, parentId, namePolicy: 'ask' });
+      const { replace: _, confirmedSha256: __, ...rest } = upload;
+      return queueAgain(entry, { ...rest, namePolicy: 'ask' });
     },
     dismiss(id) {
       const entry = find(id);

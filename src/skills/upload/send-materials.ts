@@ -198,6 +198,7 @@ async function send(
       const isFile = ({ kind }: MyFileNode) => kind === 'file';
       const { name: free, node } = findName(tree, parent.id, file.target.at(-1) ?? '', isFile);
       const target: FileTarget = {
+        root: material.source === 'local' ? material.ref : undefined,
         folderId: parent.id,
         name: free,
         earlier: node,
@@ -286,6 +287,8 @@ function findName(
 }
 
 interface FileTarget {
+  /** The local folder that the file belongs to. No link may lead out of it. */
+  readonly root?: string | undefined;
   readonly folderId: string;
   readonly name: string;
   /** The copy from an earlier upload. */
@@ -299,7 +302,7 @@ interface FileTarget {
 async function sendFile(
   { teamSpace, myFiles }: UploadSpaces,
   file: SurveyedFile,
-  { folderId, name, earlier, mayReplace, mayUseDuplicate, onSending }: FileTarget,
+  { root, folderId, name, earlier, mayReplace, mayUseDuplicate, onSending }: FileTarget,
   shownAs: string,
 ): Promise<MyFileNode> {
   const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
@@ -308,6 +311,7 @@ async function sendFile(
     teamSpace.uploadFile(path, parentId, undefined, {
       ...options,
       followLinks: false,
+      root,
       beforeCompletion: (id, sha256) =>
         onSending(id, { sha256, replaces: options.replace?.sha256 }),
     });
