@@ -28,6 +28,24 @@ export const browserForbidden: Bilingual = {
   en: 'A browser policy of your company keeps Orvane AI from using this browser. Ask your administrator.',
 };
 
+export const browserUnsuitable: Bilingual = {
+  zh: '此浏览器缺少 Orvane AI 需要的功能，或者贵公司的策略关闭了该功能。请更新浏览器或安装 Google Chrome；如果这是公司的电脑，请联系管理员。',
+  en: 'This browser lacks a feature that Orvane AI needs, or a policy of your company has turned it off. Update the browser or install Google Chrome. On a company’s computer, ask your administrator.',
+};
+
+export function browserOutdated({
+  found,
+  needed,
+}: {
+  readonly found: number;
+  readonly needed: number;
+}): Bilingual {
+  return {
+    zh: `Orvane AI 需要 ${needed} 或更高版本的浏览器，而这台电脑上的是 ${found}。请更新浏览器，然后重新打开 Orvane AI。`,
+    en: `Orvane AI needs version ${needed} or later of the browser, but this computer has version ${found}. Update the browser, then open Orvane AI again.`,
+  };
+}
+
 export function dataFolderUnusable(path: string): Bilingual {
   return {
     zh: `无法使用数据文件夹。请检查文件夹权限和磁盘剩余空间，然后重新打开 Orvane AI：${path}`,

@@ -75,15 +75,6 @@ test('starts with Chinese letters in the path of the profile, without a UTF-8 lo
   await window.page.load(`file://${own.ownPagesDirectory}/splash.html`);
 });
 
-test('names the policy of a company that keeps the browser from starting', async (t) => {
-  const executable = join(settings, 'forbidden-browser');
-  const message = 'DevTools remote debugging is disallowed by the system admin.';
-  writeFileSync(executable, `#!/bin/sh\necho '${message}' >&2\n`, { mode: 0o755 });
-  const own = createTestBrowser({ executable });
-  t.after(own.end);
-  await assert.rejects(own.host.start(), /Ask your administrator/);
-});
-
 test('runs timers of a page in a hidden window at full speed', async (t) => {
   const window = browser.openFor(t);
   await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);

@@ -44,6 +44,11 @@ export interface BrowserProcess {
  */
 const STOP_TIMEOUT_MS = 10_000;
 const MAX_ERROR_OUTPUT = 10_000;
+/**
+ * Matches the browser's message if a policy forbids its connection with the app. It may go on
+ * running, but never responds.
+ */
+export const CONNECTION_FORBIDDEN = /DevTools remote debugging is disallowed by the system admin/;
 
 /** Starts the browser's process, which may end at once. */
 export function launchBrowser(options: BrowserProcessOptions): BrowserProcess {
@@ -76,6 +81,7 @@ export function launchBrowser(options: BrowserProcessOptions): BrowserProcess {
     const loss = parseGraphicsLoss(line, system);
     if (loss) graphicsLost.emit(loss);
     else if (isNetworkLoss(line)) networkLost.emit();
+    else if (CONNECTION_FORBIDDEN.test(line)) kill();
   });
   const endController = new AbortController();
   /** True if the app has asked the browser to end. */
@@ -95,7 +101,8 @@ export function launchBrowser(options: BrowserProcessOptions): BrowserProcess {
   };
   child.once('exit', (code, signal) => {
     if (!isStopping) {
-      wasQuit = code === 0 && system.canQuitBrowser;
+      // A browser that never responded has found another one on its profile.
+      wasQuit = code === 0 && system.canQuitBrowser && connection.hasResponded;
       const [last = ''] = errorOutput.trim().split('\n').slice(-1);
       options.log(`[platform] the browser ended by itself (${signal ?? `code ${code}`}) ${last}`);
     }

@@ -48,7 +48,7 @@ export interface BrowserWindowsOptions {
 
 const OPEN_TIMEOUT_MS = 60_000;
 /** Interval at which a new window gets its script again until it reports that it is ready. */
-const PREPARE_INTERVAL_MS = 5000;
+const PREPARE_INTERVAL_MS = 1000;
 /**
  * Target types of the outer page in a new and in an open window. Its installation uses another
  * type.
@@ -97,11 +97,15 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
         source: runInOuterPage(options.outerScript, options.outerOptions),
         runImmediately: true,
       });
+      checkPolicy(outerPage).catch(ready.reject);
     };
     prepare();
     // On a very busy computer, the page once started without the script.
     const repeat = setInterval(prepare, PREPARE_INTERVAL_MS);
-    void Promise.race([ready.promise, outerPage.ended]).then(() => clearInterval(repeat));
+    const openTimeout = once(awakeTimeout(OPEN_TIMEOUT_MS), 'abort');
+    await Promise.race([ready.promise, outerPage.ended, openTimeout]).finally(() =>
+      clearInterval(repeat),
+    );
 
     const call: BrowserWindow['call'] = (operation, ...values) =>
       evaluateInPage(outerPage, `outer.${operation}(${toArguments(values)})`);
@@ -162,11 +166,6 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
       return opened;
     }
 
-    await Promise.race([
-      ready.promise,
-      outerPage.ended,
-      once(awakeTimeout(OPEN_TIMEOUT_MS), 'abort'),
-    ]);
     const mainView = await openView({ partition: APP_PARTITION, position: { layer: 'page' } });
     return {
       windowId,
@@ -210,6 +209,15 @@ export function createBrowserWindows(options: BrowserWindowsOptions) {
     /** Returns any open view of the partition. */
     viewIn: (partition: string) => [...views].find((view) => view.partition === partition),
   };
+}
+
+/** Throws an error if a policy of the user's company blocks the address of the outer page. */
+async function checkPolicy(outerPage: ProtocolSession): Promise<void> {
+  const { frameTree } = await outerPage.send('Page.getFrameTree');
+  if (frameTree.frame.unreachableUrl === undefined) return;
+  const text = await evaluateInPage<string>(outerPage, 'document.documentElement.textContent');
+  const [code] = /ERR_BLOCKED_BY_ADMINISTRATOR/.exec(text) ?? [];
+  if (code) throw new Error(`The browser does not open the window's page: ${code}`);
 }
 
 /**

@@ -50,6 +50,7 @@ export class ProtocolConnection {
   readonly #pending = new Map<number, Pending>();
   #lastId = 0;
   #closed = false;
+  #hasResponded = false;
 
   constructor(input: Readable, output: Writable, onListenerError: (error: unknown) => void) {
     this.#output = output;
@@ -76,6 +77,11 @@ export class ProtocolConnection {
       }
       if (start < chunk.length) grow(chunk.subarray(start));
     });
+  }
+
+  /** True if the browser has sent anything yet. */
+  get hasResponded(): boolean {
+    return this.#hasResponded;
   }
 
   async attach(targetId: string): Promise<ProtocolSession> {
@@ -114,6 +120,7 @@ export class ProtocolConnection {
   }
 
   #receive(text: string): void {
+    this.#hasResponded = true;
     const message = parseMessage(text);
     if (message.id !== undefined) {
       const pending = this.#pending.get(message.id);

@@ -5,6 +5,8 @@ import { describeError } from '../../common/errors.ts';
 import {
   browserFailed,
   browserForbidden,
+  browserOutdated,
+  browserUnsuitable,
   dataFolderUnusable,
   StartProblem,
 } from '../start-problem.ts';
@@ -12,6 +14,7 @@ import { deleteCrashReports } from './browser-environment.ts';
 import {
   type BrowserProcess,
   type BrowserProcessOptions,
+  CONNECTION_FORBIDDEN,
   launchBrowser,
 } from './browser-process.ts';
 import { prepareFirstWindow } from './first-window.ts';
@@ -22,6 +25,8 @@ import { removeForeignLock } from './profile-lock.ts';
 export interface StartBrowserOptions
   extends Omit<BrowserProcessOptions, 'usesX11' | 'environment'> {
   readonly partitionsDirectory: string;
+  /** Called when the user has quit the browser while it started. */
+  readonly quit: () => void;
 }
 
 /** Timeout for a browser that is just ending to leave the profile. */
@@ -29,6 +34,8 @@ const PROFILE_TIMEOUT_MS = 20_000;
 const RETRY_DELAY_MS = 200;
 /** With less disk space, the browser starts but never opens a window. */
 const MINIMUM_DISK_SPACE = 8 * 1024 * 1024;
+/** Earlier versions lack features that the window needs. */
+const OLDEST_VERSION = 150;
 
 /**
  * Starts the browser, runs `begin` with it, and returns the result. Retries while a browser that is
@@ -48,48 +55,94 @@ export async function startBrowser<Result>(
     const environment = prepareProfile(options);
     const attempt = launchBrowser({ ...options, usesX11, environment });
     try {
-      return await begin(attempt);
+      // An old browser may never finish `begin`, so its version is checked at the same time.
+      const [result] = await Promise.all([begin(attempt), checkVersion(attempt)]);
+      return result;
     } catch (error) {
-      const errorOutput = attempt.errorOutput();
-      const reason = attempt.ended.aborted ? errorOutput : describeError(error);
-      const failure = classifyStartFailure({ exitCode: attempt.exitCode(), errorOutput, reason });
-      if (failure === 'forbidden') throw new StartProblem(browserForbidden, reason);
+      if (error instanceof StartProblem) throw error;
+      if (attempt.wasQuit()) {
+        options.quit();
+        throw error;
+      }
+      const { failure, reason } = explainStartFailure({
+        exitCode: attempt.ended.aborted ? attempt.exitCode() : 'running',
+        errorOutput: attempt.errorOutput(),
+        error: describeError(error),
+      });
       if (failure === 'no-x11' && usesX11 && process.env.WAYLAND_DISPLAY) {
         usesX11 = false;
       } else if (failure === 'profile-in-use' && !cancel.aborted && Date.now() < deadline) {
         await endBlockingBrowsers(profileDirectory, system);
         await sleep(RETRY_DELAY_MS);
       } else {
-        throw new StartProblem(browserFailed, reason);
+        throw new StartProblem(PROBLEMS[failure], reason);
       }
     }
   }
 }
 
-export type StartFailure = 'forbidden' | 'no-x11' | 'profile-in-use' | 'failed';
+export type StartFailure = 'forbidden' | 'unsuitable' | 'no-x11' | 'profile-in-use' | 'failed';
 
-/** Matches the browser's messages if a policy of the user's company forbids what the app needs. */
-const FORBIDDEN = /disallowed by the system admin|blocked by policy/;
-/** Matches the browser's message on a Wayland desktop that runs no X11 programs. */
-const MISSING_X11 = /Missing X server/;
+const PROBLEMS = {
+  forbidden: browserForbidden,
+  unsuitable: browserUnsuitable,
+  'no-x11': browserFailed,
+  'profile-in-use': browserFailed,
+  failed: browserFailed,
+} as const satisfies Record<StartFailure, unknown>;
+
 /**
- * Exit codes of a browser that finds another one on its profile, and passes its command line on or
- * fails to.
+ * Complete messages of the browser, because parts of them also occur in harmless ones, such as "is
+ * blocked by policy" about an extension.
  */
-const PROFILE_IN_USE = [0, 21];
+const KNOWN_MESSAGES: readonly (readonly [StartFailure, RegExp])[] = [
+  ['forbidden', CONNECTION_FORBIDDEN],
+  ['forbidden', /Headless mode is disallowed by the system admin/],
+  // Policies for developer tools and for addresses.
+  ['forbidden', /Target\.attachToTarget: Not allowed/],
+  ['forbidden', /ERR_BLOCKED_BY_ADMINISTRATOR/],
+  // The browser says the same whether a policy or the browser itself lacks the feature.
+  ['unsuitable', /Isolated Web App Developer Mode is not enabled or blocked by policy/],
+  ['unsuitable', /Error during URL loading: kFailedErrorPageLoaded/],
+  ['unsuitable', /This browser has no Controlled Frame/],
+  // On a Wayland desktop that runs no X11 programs.
+  ['no-x11', /Missing X server/],
+];
+/**
+ * Exit code of a browser that finds another one on its profile, and fails to pass its command line
+ * on. If that works, the code is 0.
+ */
+const PROFILE_IN_USE = 21;
+const MAX_REASON_LENGTH = 1000;
 
-/** Returns why a browser did not start. */
-export function classifyStartFailure(attempt: {
-  /** Null if the browser still ran or was killed. */
-  readonly exitCode: number | null;
+/** Returns why a browser did not start, and the message that says so. */
+export function explainStartFailure(attempt: {
+  /** Null if the browser was killed. */
+  readonly exitCode: number | null | 'running';
   readonly errorOutput: string;
   /** Message of the error that ended the attempt. */
-  readonly reason: string;
-}): StartFailure {
-  const { exitCode, errorOutput, reason } = attempt;
-  if (FORBIDDEN.test(errorOutput) || FORBIDDEN.test(reason)) return 'forbidden';
-  if (MISSING_X11.test(errorOutput)) return 'no-x11';
-  return PROFILE_IN_USE.includes(exitCode ?? -1) ? 'profile-in-use' : 'failed';
+  readonly error: string;
+}): { readonly failure: StartFailure; readonly reason: string } {
+  const { exitCode, errorOutput, error } = attempt;
+  const lines = `${error}\n${errorOutput}`.split('\n');
+  for (const [failure, message] of KNOWN_MESSAGES) {
+    const reason = lines.find((line) => message.test(line));
+    if (reason !== undefined) return { failure, reason };
+  }
+  if (exitCode === 'running') return { failure: 'failed', reason: error };
+  return {
+    failure: exitCode === 0 || exitCode === PROFILE_IN_USE ? 'profile-in-use' : 'failed',
+    reason: errorOutput.slice(-MAX_REASON_LENGTH),
+  };
+}
+
+/** Throws a `StartProblem` if the browser is too old. */
+async function checkVersion({ connection }: BrowserProcess): Promise<void> {
+  const { product } = await connection.browser.send('Browser.getVersion');
+  const version = Number(/\/(\d+)/.exec(product)?.[1] ?? OLDEST_VERSION);
+  if (version < OLDEST_VERSION) {
+    throw new StartProblem(browserOutdated({ found: version, needed: OLDEST_VERSION }), product);
+  }
 }
 
 /** Prepares the profile for a start, and returns the environment for the browser. */

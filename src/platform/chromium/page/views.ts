@@ -52,6 +52,7 @@ document.addEventListener('visibilitychange', () => {
 /** Opens a view, and reports to the process what its page needs. */
 export function openView({ id, partition, position, isUntrusted = false }: NewView): void {
   const element = document.createElement('controlledframe') as ControlledFrame;
+  if (!('setZoom' in element)) throw new Error('This browser has no Controlled Frame.');
   element.setAttribute('partition', partition);
   // Only visible if the process makes the page's own background transparent.
   if (!isUntrusted) element.setAttribute('allowtransparency', '');
