@@ -41,10 +41,9 @@ const PAGES = ['page-bridge', 'pages', 'chrome-extension'];
  */
 const SHARED_WITH_PAGES = [
   'page-automation/actions/page/input-kind.ts',
-  'page-automation/actions/page/inspect-element.ts',
-  'page-automation/actions/page/password-label.ts',
   'page-automation/handoff.ts',
   'page-automation/harness-ids.ts',
+  'page-automation/secrets/page/secret-fields.ts',
   'page-automation/settings/high-risk-settings.ts',
   'page-automation/settings/site-access.ts',
   'page-automation/settings/site-pattern.ts',

@@ -1,6 +1,5 @@
 import { inputKind } from '../page-automation/actions/page/input-kind.ts';
-import { inspectElement } from '../page-automation/actions/page/inspect-element.ts';
-import { PASSWORD_LABEL } from '../page-automation/actions/page/password-label.ts';
+import { secretFields } from '../page-automation/secrets/page/secret-fields.ts';
 import { createAgentOverlay } from './agent-overlay.ts';
 import {
   ARRIVAL_TIMEOUT_MS,
@@ -94,7 +93,7 @@ function begin(): void {
       }
     } else {
       // Remembers the password fields before the click can turn one into a text field.
-      inspectElement.call(document.documentElement, undefined, 'label', PASSWORD_LABEL);
+      secretFields();
       if (!yielded) strayUntil = 0;
     }
     const ownPress = overlay?.owns(event.target) === true;
@@ -152,7 +151,7 @@ function focusKind(): FocusKind | undefined {
   for (let inner = focused; inner; inner = focusIn(inner)) focused = inner;
   if (!focused) return undefined;
   if ('contentWindow' in focused) return 'frame';
-  if (inspectElement.call(focused, undefined, 'label', PASSWORD_LABEL).password) return 'secret';
+  if (secretFields([focused]).isSecret(focused)) return 'secret';
   const kind = focused instanceof HTMLElement ? inputKind.call(focused) : 'none';
   return ['text', 'content', 'edit-context'].includes(kind) ? 'text' : 'other';
 }

@@ -5,9 +5,16 @@ const require = createRequire(import.meta.url);
 
 /**
  * Returns the source of a function that runs in web pages. It must be the only export of its file,
- * and must not use anything from outside itself. The file must be in a folder "page", which is
- * compiled with the types of web pages.
+ * and can use nothing from outside itself but the functions in the `helpers`, which are such files,
+ * too. The files must be in a folder "page", which is compiled with the types of web pages.
  */
-export function pageFunction(file: URL): string {
+export function pageFunction(file: URL, ...helpers: readonly URL[]): string {
+  const source = sourceOf(file);
+  if (helpers.length === 0) return source;
+  const declarations = helpers.map(sourceOf).join('\n');
+  return `function (...values) { ${declarations}\nreturn (${source}).apply(this, values); }`;
+}
+
+function sourceOf(file: URL): string {
   return String(Object.values(require(fileURLToPath(file)))[0]);
 }

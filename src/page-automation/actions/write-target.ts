@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
-import { isRecord, isText } from '../../common/records.ts';
+import { isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import { SECRET_FIELDS } from '../secrets/secret-fields.ts';
 import {
   callOn,
   type ElementRef,
@@ -13,7 +14,6 @@ import {
 } from './elements.ts';
 import { callInIsolatedWorld, currentDocument } from './isolated-world.ts';
 import { parseAgentKey } from './keys.ts';
-import { PASSWORD_LABEL } from './page/password-label.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionArguments } from './page-host.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
@@ -56,7 +56,10 @@ export const CLICKABLE_SELECTOR = [
   'a, button, label, summary',
   ...['button', 'link', 'menuitem', 'option', 'tab'].map((role) => `[role=${role}]`),
 ].join();
-const INSPECT_ELEMENT = pageFunction(new URL('page/inspect-element.ts', import.meta.url));
+const INSPECT_ELEMENT = pageFunction(
+  new URL('page/inspect-element.ts', import.meta.url),
+  SECRET_FIELDS,
+);
 const FOCUSED_ELEMENT = pageFunction(new URL('page/find-focused-element.ts', import.meta.url));
 const MAX_TEXT_LENGTH = 200;
 const NO_TARGET: WriteTarget = {
@@ -110,14 +113,14 @@ export async function inspectWriteTarget(
   const mode = submitMode(action, values);
   const { loaderId } = await currentDocument(context);
   const { role, name } = accessibleNameIn(nodes);
-  const elementFacts = await inspectElementOf(context, element, mode);
+  const elementFacts = await inspectElementOf(context, element, mode, name);
   return {
     element,
     ...(!isKey && { ref: element.ref }),
     identity: `${loaderId} ${element.node}`,
     role,
-    name: name || elementFacts.text,
     ...elementFacts,
+    name: elementFacts.name || elementFacts.text,
   };
 }
 
@@ -210,17 +213,19 @@ export async function elementToWrite(
 }
 
 /** Facts about an element that are read by a function in the page. */
-type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>;
+type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role'>;
 
 export async function inspectElementOf(
   context: ActionContext,
   { ref, objectId }: ResolvedElement,
   mode: SubmitMode | undefined,
+  name = '',
 ): Promise<ElementFacts> {
-  const values = [mode, CLICKABLE_SELECTOR, PASSWORD_LABEL];
+  const values = [name, mode, CLICKABLE_SELECTOR];
   const response = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
-  const { password, submits, submitter, control, field, text } = isRecord(response) ? response : {};
+  const { password, submits, submitter, control, field, text, ...facts } = Object(response);
   return {
+    name: textOf(facts.name),
     password: password === true,
     submitsForm: submits === true,
     submitter: textOf(submitter),

@@ -1,4 +1,6 @@
-import { isOneOf, isRecord } from '../../common/records.ts';
+import type { Protocol } from 'devtools-protocol';
+import { isOneOf } from '../../common/records.ts';
+import type { PageSecrets } from '../secrets/find-secrets.ts';
 
 /** Outline of a page for the agent. */
 export interface FormattedSnapshot {
@@ -32,8 +34,10 @@ const SHOWN_PROPERTIES = [
 /** Without a limit, the indentation of thousands of nested elements would fill the memory. */
 const MAX_INDENT = 200;
 
+type Node = Protocol.Accessibility.AXNode;
+
 interface OutlineStep {
-  readonly node: Readonly<Record<string, unknown>>;
+  readonly node: Node;
   readonly depth: number;
   /** Name of the nearest listed ancestor. */
   readonly parentName: string;
@@ -45,25 +49,22 @@ export interface OutlineOptions {
   readonly scope?: number | undefined;
   /** Added to the line of each frame, whose content is not listed. */
   readonly frameNote: string;
-  /** Node IDs of fields whose text the agent must not read. */
-  readonly secrets?: ReadonlySet<number>;
+  readonly secrets: PageSecrets;
 }
 
-const MASKED_VALUE = '••••••';
+const MASK = '••••••';
 
 /**
  * Formats the browser's accessibility tree as an outline with one line per element, indented by
  * depth.
  */
 export function formatAgentSnapshot(
-  nodes: readonly unknown[],
+  nodes: readonly Node[],
   { scope, frameNote, secrets }: OutlineOptions,
 ): FormattedSnapshot {
-  const byId = new Map<unknown, OutlineStep['node']>();
-  for (const node of nodes) {
-    if (isRecord(node) && typeof node.nodeId === 'string') byId.set(node.nodeId, node);
-  }
-  const visited = new Set<OutlineStep['node']>();
+  const byId = new Map(nodes.map((node) => [node.nodeId, node]));
+  const hideSecrets = createSecretFilter(byId, secrets);
+  const visited = new Set<Node>();
   const refs = new Map<string, number>();
   const lines: string[] = [];
   let found = scope === undefined;
@@ -75,16 +76,13 @@ export function formatAgentSnapshot(
     ? [{ node: root, depth: 0, parentName: '', inScope: found }]
     : [];
   for (let step = steps.pop(); step; step = steps.pop()) {
-    const { node: original } = step;
-    const isSecret = secrets?.has(Number(original.backendDOMNodeId)) === true;
-    const node = isSecret
-      ? { ...original, value: { value: MASKED_VALUE }, childIds: [] }
-      : original;
-    if (visited.has(original)) continue;
-    visited.add(original);
+    const { node } = step;
+    if (visited.has(node)) continue;
+    visited.add(node);
+    const isSecret = secrets.fields.has(Number(node.backendDOMNodeId));
     let { depth, parentName, inScope } = step;
     const role = roleOf(node);
-    const name = isNeverListed(node, role) ? undefined : textOf(node.name);
+    const name = isNeverListed(node, role) ? undefined : hideSecrets(node, textOf(node.name));
     if (name !== undefined && !isSkipped(role, name, parentName)) {
       const id = role === 'StaticText' ? undefined : node.backendDOMNodeId;
       const ref = typeof id === 'number' ? `e${refs.size + 1}` : undefined;
@@ -95,16 +93,20 @@ export function formatAgentSnapshot(
         scopeDepth = depth;
       }
       if (inScope) {
-        const line = role === 'StaticText' ? textLine(name) : elementLine(node, role, name, ref);
+        const given = textOf(node.value);
+        const value = isSecret && given !== '' ? MASK : hideSecrets(node, given);
+        const element = { node, role, name, value, ref };
+        const line = role === 'StaticText' ? textLine(name) : elementLine(element);
         const note = role === 'Iframe' ? ` (${frameNote})` : '';
         lines.push('  '.repeat(Math.min(depth - scopeDepth, MAX_INDENT)) + line + note);
       }
       depth += 1;
       parentName = name;
     }
-    const children = Array.isArray(node.childIds) ? node.childIds : [];
-    for (let index = children.length - 1; index >= 0; index -= 1) {
-      const child = byId.get(children[index]);
+    // The text of a field is also a child of it.
+    const { childIds = [] } = isSecret ? {} : node;
+    for (const childId of childIds.toReversed()) {
+      const child = byId.get(childId);
       if (child) steps.push({ node: child, depth, parentName, inScope });
     }
   }
@@ -115,8 +117,36 @@ export function formatAgentSnapshot(
   return { text: lines.join('\n'), refs, found };
 }
 
+/** Returns true for fields and editors, also disabled ones. */
+export function isTextField(node: Node): boolean {
+  return isOneOf(['textbox', 'searchbox', 'combobox', 'spinbutton'], roleOf(node));
+}
+
+/**
+ * Returns a function that masks secrets in the texts of a node. The name of an element, such as a
+ * table cell, also contains the texts of fields inside it.
+ */
+function createSecretFilter(byId: ReadonlyMap<string, Node>, { fields, texts }: PageSecrets) {
+  const textsInside = new Map<Node, string[]>();
+  for (const { backendDOMNodeId, value, parentId } of byId.values()) {
+    const text = fields.has(Number(backendDOMNodeId)) ? textOf(value) : '';
+    if (text === '') continue;
+    for (let above = byId.get(parentId ?? ''); above; above = byId.get(above.parentId ?? '')) {
+      const inside = textsInside.get(above);
+      if (inside) inside.push(text);
+      else textsInside.set(above, [text]);
+    }
+  }
+  if (texts.length === 0 && textsInside.size === 0) return (_node: Node, text: string) => text;
+  return (node: Node, text: string) =>
+    [...texts, ...(textsInside.get(node) ?? [])].reduce(
+      (rest, secret) => rest.replaceAll(secret, MASK),
+      text,
+    );
+}
+
 /** Returns the role. An editable container is a text box. */
-function roleOf({ role, properties }: OutlineStep['node']): string {
+function roleOf({ role, properties }: Node): string {
   const word = primitiveTextOf(role);
   if (!TRANSPARENT_ROLES.includes(word)) return word;
   // Elements inside an editor are editable, too, but not focusable.
@@ -125,8 +155,8 @@ function roleOf({ role, properties }: OutlineStep['node']): string {
     : word;
 }
 
-function isNeverListed({ ignored }: OutlineStep['node'], role: string): boolean {
-  return ignored === true || role === 'RootWebArea' || role === 'InlineTextBox';
+function isNeverListed({ ignored }: Node, role: string): boolean {
+  return ignored || role === 'RootWebArea' || role === 'InlineTextBox';
 }
 
 /**
@@ -142,13 +172,15 @@ function textLine(text: string): string {
   return `- text: ${JSON.stringify(text)}`;
 }
 
-function elementLine(
-  node: OutlineStep['node'],
-  role: string,
-  name: string,
-  ref: string | undefined,
-): string {
-  const value = textOf(node.value);
+interface ListedElement {
+  readonly node: Node;
+  readonly role: string;
+  readonly name: string;
+  readonly value: string;
+  readonly ref: string | undefined;
+}
+
+function elementLine({ node, role, name, value, ref }: ListedElement): string {
   const parts = [
     `- ${role || 'unknown'}`,
     ...(name ? [JSON.stringify(name)] : []),
@@ -159,12 +191,8 @@ function elementLine(
 }
 
 /** Returns states such as "[level=2]", "[checked]" or "[checked=mixed]". */
-function statesOf(properties: unknown): readonly string[] {
-  const shown = Array.isArray(properties)
-    ? properties.filter(
-        (property) => isRecord(property) && isOneOf(SHOWN_PROPERTIES, property.name),
-      )
-    : [];
+function statesOf(properties: Node['properties'] = []): readonly string[] {
+  const shown = properties.filter(({ name }) => isOneOf(SHOWN_PROPERTIES, name));
   if (shown.length === 0) return [];
   return SHOWN_PROPERTIES.flatMap((name) => {
     const value = propertyOf(shown, name);
@@ -175,24 +203,17 @@ function statesOf(properties: unknown): readonly string[] {
   });
 }
 
-function propertyOf(properties: unknown, name: string): unknown {
-  if (!Array.isArray(properties)) return undefined;
-  return axValue(
-    properties.find((property) => isRecord(property) && property.name === name)?.value,
-  );
+function propertyOf(properties: Node['properties'], name: string): unknown {
+  return properties?.find((property) => property.name === name)?.value.value;
 }
 
-function axValue(wrapped: unknown): unknown {
-  return isRecord(wrapped) ? wrapped.value : undefined;
-}
-
-function primitiveTextOf(wrapped: unknown): string {
-  const value = axValue(wrapped);
+function primitiveTextOf(wrapped: Protocol.Accessibility.AXValue | undefined): string {
+  const value: unknown = wrapped?.value;
   if (typeof value === 'string') return value;
   return typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
 }
 
 /** Returns the text with single spaces. */
-function textOf(wrapped: unknown): string {
+function textOf(wrapped: Protocol.Accessibility.AXValue | undefined): string {
   return primitiveTextOf(wrapped).replace(/\s+/g, ' ').trim();
 }

@@ -59,31 +59,6 @@ test('lists editors, also empty ones', async () => {
   );
 });
 
-test('hides a password while the page shows it', async () => {
-  const page = await pages.open(`<input aria-label=Name value=Ann>
-    <input id=secret aria-label=Password type=password value=hunter2>
-    <input aria-label=City role=combobox autocomplete=new-password value=Bern>
-    <input aria-label=Hidden id=hidden type=password value=hunter3><input aria-label=Shown id=shown hidden>
-    <input placeholder=确认密码 value=hunter4><input placeholder="Password length" value=12>`);
-  await page.run(snapshot);
-  await page.evaluate(`secret.type = "text"; shown.value = hidden.value;
-    shown.hidden = false; hidden.remove()`);
-  assert.equal(
-    (await page.run(snapshot)).snapshot,
-    [
-      '- textbox "Name" [ref=e1]: "Ann"',
-      '  - text: "Ann"',
-      '- textbox "Password" [ref=e2]: "••••••"',
-      '- combobox "City" [ref=e3]: "Bern"',
-      '  - text: "Bern"',
-      '- textbox "Shown" [ref=e4]: "••••••"',
-      '- textbox "确认密码" [ref=e5]: "••••••"',
-      '- textbox "Password length" [ref=e6]: "12"',
-      '  - text: "12"',
-    ].join('\n'),
-  );
-});
-
 test('marks frames, whose content is not listed', async () => {
   const page = await pages.open('<iframe title=Advertisement srcdoc="Buy"></iframe>');
   assert.match(

@@ -1,13 +1,10 @@
 import { staleRef } from '../actions/elements.ts';
-import { evaluate } from '../actions/evaluate.ts';
-import { PASSWORD_LABEL } from '../actions/page/password-label.ts';
-import { pageFunction } from '../actions/page-function.ts';
 import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
-import { findElement } from '../actions/write-target.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { type FormattedSnapshot, formatAgentSnapshot } from './outline.ts';
+import { findSecrets } from '../secrets/find-secrets.ts';
+import { type FormattedSnapshot, formatAgentSnapshot, isTextField } from './outline.ts';
 import {
   formatSnapshotCursor,
   isCursorPlaceholder,
@@ -16,8 +13,6 @@ import {
   type SnapshotCursor,
   snapshotFingerprint,
 } from './pagination.ts';
-
-const FIND_PASSWORDS = pageFunction(new URL('page/find-passwords.ts', import.meta.url));
 
 export interface SnapshotResult extends PageInfo {
   /** The requested part of the outline. */
@@ -78,33 +73,15 @@ export async function readOutline(
   const { clicksByCoordinates } = context.host;
   const pdf = await pdfNote(context);
   if (pdf !== undefined) return { text: `- text: "${pdf}"`, refs: new Map(), found: true };
-  // Runs first, to remember password fields before a page shows their text.
-  const secrets = await findPasswords(context);
   await sendCommand(context, 'Accessibility.enable');
   const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
+  const textFields = nodes
+    .filter(isTextField)
+    .flatMap(({ backendDOMNodeId = [] }) => backendDOMNodeId);
+  const secrets = await findSecrets(context, textFields);
   const advice = clicksByCoordinates ? ': take a screenshot and use coordinates' : '';
   const frameNote = `This is a frame${advice}`;
   return formatAgentSnapshot(nodes, { scope, frameNote, secrets });
-}
-
-/**
- * Sets `filledPasswords` in the page to the password fields that contain a text. Returns their
- * number.
- */
-export async function markPasswords(context: ActionContext): Promise<number> {
-  return Number(await evaluate(context, FIND_PASSWORDS, [PASSWORD_LABEL]));
-}
-
-/** Returns the node IDs of password fields that contain a text. */
-async function findPasswords(context: ActionContext): Promise<ReadonlySet<number>> {
-  const count = await markPasswords(context);
-  const secrets = new Set<number>();
-  for (let index = 0; index < count; index += 1) {
-    const field = '(index) => globalThis.filledPasswords[index]';
-    const found = await findElement(context, 'password field', field, [index]);
-    if (found) secrets.add(found.node);
-  }
-  return secrets;
 }
 
 /** Returns a note that replaces the page's text if the page is a PDF file. */

@@ -4,7 +4,7 @@ import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import { type ActionContext, type CommandResult, sendCommand } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { markPasswords } from '../snapshot/snapshot.ts';
+import { SECRET_FIELDS } from '../secrets/secret-fields.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
 
 export const MAX_SCAN_ROWS = 50_000;
@@ -19,7 +19,10 @@ const LIMITS = {
   limit: 0,
 } as const;
 
-const TABLE_PAGE_FUNCTION = pageFunction(new URL('page/scan-tables.ts', import.meta.url));
+const TABLE_PAGE_FUNCTION = pageFunction(
+  new URL('page/scan-tables.ts', import.meta.url),
+  SECRET_FIELDS,
+);
 
 type ScanRequest = Pick<TableScanRequest, 'mode'> & Partial<TableScanRequest>;
 
@@ -29,7 +32,6 @@ export async function scanPageTables(
   request: ScanRequest,
 ): Promise<Readonly<Record<string, unknown>>> {
   const values = [{ ...LIMITS, ...request }];
-  await markPasswords(context);
   return resultIn(await callOnWindow(context, TABLE_PAGE_FUNCTION, values));
 }
 
@@ -54,7 +56,6 @@ export async function scanElementTable(
   const { object } = await sendCommand(context, 'DOM.resolveNode', resolve).catch(rethrow);
   const { objectId } = object;
   if (objectId === undefined) throw goneError();
-  await markPasswords(context);
   const call = { objectId, ...functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]) };
   const scanned = resultIn(
     await sendCommand(context, 'Runtime.callFunctionOn', call).catch(rethrow),

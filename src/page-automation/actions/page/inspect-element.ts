@@ -1,20 +1,14 @@
-declare global {
-  /**
-   * All password fields found so far, with their latest texts. Scripts of the page cannot access
-   * this variable.
-   */
-  var passwordFields: Map<Element, string> | undefined;
-}
+import { secretFields } from '../../secrets/page/secret-fields.ts';
 
 /**
  * Describes an element: its texts, whether it is for secrets, and whether an action on it would
- * submit a form. `passwordLabel` is the constant of that name.
+ * submit a form. `name` is the accessible name, in which secrets are masked.
  */
 export function inspectElement(
   this: Element,
+  name: string,
   mode: string | undefined,
   controls: string,
-  passwordLabel: string,
 ) {
   /** Gives access to properties without `instanceof`, which fails for elements of other frames. */
   const propertiesOf = (element: Element): Partial<HTMLInputElement> => element;
@@ -29,49 +23,7 @@ export function inspectElement(
     !isButton &&
     !isInputOf('checkbox radio file range color hidden');
 
-  // Many pages turn a password field into a text field to show the password. The field and the
-  // button for that may be in different components.
-  globalThis.passwordFields ??= new Map();
   const root = element.getRootNode() as Document | ShadowRoot;
-  const trees = new Set([root, element.ownerDocument]);
-  for (const tree of trees) {
-    for (const password of tree.querySelectorAll<HTMLInputElement>('input[type=password i]')) {
-      globalThis.passwordFields.set(password, password.value);
-    }
-    for (const { shadowRoot } of tree.querySelectorAll('*')) if (shadowRoot) trees.add(shadowRoot);
-  }
-
-  function takesSecret(): boolean {
-    if (isInputOf('password') || globalThis.passwordFields?.has(element)) return true;
-    // Other pages show the password in another field, and hide or remove its own.
-    const { value, labels: ownLabels } = propertiesOf(element);
-    for (const [password, text] of globalThis.passwordFields ?? []) {
-      const isShown = password.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-      if (value && text === value && !isShown) return true;
-    }
-    const names = [
-      ...[...(ownLabels ?? [])].map(({ textContent }) => textContent),
-      element.ariaLabel ?? '',
-      element.getAttribute('placeholder') ?? '',
-    ];
-    const isPassword = new RegExp(passwordLabel, 'iu');
-    if (names.some((name) => name.length < 200 && isPassword.test(name))) return true;
-    const autocomplete =
-      propertiesOf(element).autocomplete || element.getAttribute('autocomplete') || '';
-    // Lists of options often have "new-password", only to turn off the browser's suggestions.
-    const isList = element.matches('[role=combobox], [readonly]');
-    const purpose = isList ? autocomplete.replace(/new-password/i, '') : autocomplete;
-    if (/password|one-time-code/i.test(purpose)) return true;
-    const labels = ['name', 'id', 'aria-label', 'placeholder']
-      .map((name) => element.getAttribute(name) ?? '')
-      .join(' ');
-    return [
-      /(^|[^a-z])(otp|totp|2fa|mfa)([^a-z]|$)/i,
-      /one[-_ ]?time[-_ ]?(code|pass)/i,
-      /(verify|verification|sms|auth|authentication|security)[-_ ]?code/i,
-      /captcha|验证码|校验码|动态码|动态密码|短信码/i,
-    ].some((code) => code.test(labels));
-  }
 
   const isSubmitter = (candidate: Element) =>
     candidate.matches('button, input') && ['submit', 'image'].includes(typeOf(candidate));
@@ -121,10 +73,12 @@ export function inspectElement(
   const ownText = hasReadableText ? element.textContent : '';
   const text = isButton ? propertiesOf(element).value : src ? URL.parse(src)?.host : ownText;
   const control = labelledButton ?? element.parentElement?.closest(controls);
+  const { isSecret, hideSecrets } = secretFields([element]);
   return {
-    password: takesSecret(),
+    password: isSecret(element),
     field,
-    text: (text ?? '').slice(0, 2000),
+    name: hideSecrets(name, element),
+    text: hideSecrets(text ?? '').slice(0, 2000),
     control: labelOf(control),
     ...submission(),
   };

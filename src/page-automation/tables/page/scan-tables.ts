@@ -1,3 +1,4 @@
+import { secretFields } from '../../secrets/page/secret-fields.ts';
 import type {
   TableKind,
   TableScan,
@@ -26,6 +27,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   const ARIA_CELLS = ['gridcell', 'cell', 'columnheader', 'rowheader'];
 
   const startElement = 'nodeType' in this ? this : undefined;
+  const { isSecret, hideSecrets } = secretFields(startElement && [startElement]);
   if (startElement && !startElement.isConnected) return { error: 'gone' };
   const page = startElement ? startElement.ownerDocument : document;
   const tables = candidatesIn(page).filter((element) => isTable(element) && !isHidden(element));
@@ -251,7 +253,8 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   }
 
   function textOf(cell: Element): string {
-    const clipped = (text: string | null | undefined) => clip(text ?? '', request.maxCellChars);
+    const clipped = (text: string | null | undefined) =>
+      clip(hideSecrets(text ?? ''), request.maxCellChars);
     return (
       clipped(shownIn(cell)) ||
       clipped(controlsIn(cell)) ||
@@ -298,9 +301,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     if (control.type === 'checkbox' || control.type === 'radio') {
       return 'checked' in control && control.checked ? '[x]' : '[ ]';
     }
-    // Passwords must not leave the page. `findPasswords` has run just before.
-    const isSecret = control.type === 'password' || globalThis.filledPasswords?.includes(control);
-    return isSecret && control.value ? '••••••' : control.value;
+    return control.value && isSecret(control) ? '••••••' : control.value;
   }
 
   function clip(text: string, length: number): string {

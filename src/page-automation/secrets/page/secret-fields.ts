@@ -1,0 +1,201 @@
+declare global {
+  /**
+   * All password fields found so far, each with the text that it had then. Scripts of the page
+   * cannot access this variable.
+   */
+  var passwordFields: Map<HTMLInputElement, string> | undefined;
+}
+
+type TextField = HTMLInputElement | HTMLTextAreaElement;
+
+/**
+ * Decides for both browsers which fields are for passwords and verification codes. Nothing else
+ * decides it. The agent must neither read nor fill them.
+ *
+ * Each call also remembers the page's password fields, because many pages turn them into text fields
+ * to show the password. Closed components are searched only if an element inside is in `near`.
+ */
+export function secretFields(near: readonly Node[] = []) {
+  /** Shorter texts, such as "1234", also occur by chance. */
+  const MIN_UNMISTAKABLE_LENGTH = 6;
+  const MAX_LABEL_LENGTH = 200;
+  const NO_TEXT = [
+    'a, button, select, summary',
+    ...['button', 'checkbox', 'link', 'menuitem', 'option', 'radio', 'switch', 'tab'].map(
+      (role) => `[role=${role}]`,
+    ),
+    ...['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'].map(
+      (type) => `input[type=${type} i]`,
+    ),
+  ].join();
+  const TEXT_FIELD = 'input, textarea, [role=textbox], [role=searchbox], [role=combobox]';
+
+  // The whole label must name a password: "Email for password reset" belongs to an ordinary field.
+  const PASSWORD_LABELS = [
+    /^((please|enter|type|choose|create|set|provide|your|a|an|the|current|old|existing|previous|new|confirm|repeat|retype|re ?enter|verify|account|login|log in|sign in|user|admin|master|database|server|wi ?fi|network|payment) )*(password|passphrase)( (again|confirmation|here|required|optional|to (continue|confirm|proceed)))*$/,
+    /^(请|請|再次|重新|重复|重複|输入|輸入|填写|填寫|设置|设定|設定|创建|确认|確認|您|你|的|当前|目前|原|旧|舊|新|登录|登陆|登入|账户|账号|帐户|帐号|帳戶|帳號|用户|支付|交易|取款|管理员|数据库|服务器|无线|网络|wi ?fi|\d|位| )*(密码|密碼|口令)( |确认|確認|必填)*$/,
+    /^(passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|пароль|パスワード|비밀번호)$/,
+  ];
+  const PASSWORD_NAME =
+    /(^| )(password|passwd|passphrase|pwd)( (again|confirm|confirmation|repeat|new|old|current|input|field))*( \d+)*$/;
+  const OTHER_NAME = /forgot|reset|recover|lost/;
+  const CODE_WORDS = [
+    /(^|[^a-z])(otp|totp|2fa|mfa)([^a-z]|$)/i,
+    /one[-_ ]?time[-_ ]?(code|pass)/i,
+    /(verify|verification|sms|auth|authentication|security)[-_ ]?code/i,
+    /captcha|验证码|校验码|动态码|动态密码|短信码/i,
+  ];
+
+  globalThis.passwordFields ??= new Map();
+  const passwordFields = globalThis.passwordFields;
+  const trees = new Set<Document | ShadowRoot>([document]);
+  for (const node of near) trees.add(node.getRootNode() as Document | ShadowRoot);
+  const fields: TextField[] = [];
+  for (const tree of trees) {
+    for (const element of tree.querySelectorAll('*')) {
+      const { shadowRoot, contentDocument }: Element & Partial<HTMLIFrameElement> = element;
+      if (shadowRoot) trees.add(shadowRoot);
+      if (contentDocument) trees.add(contentDocument);
+    }
+    fields.push(...tree.querySelectorAll<TextField>('input, textarea'));
+    for (const field of tree.querySelectorAll<HTMLInputElement>('input[type=password i]')) {
+      passwordFields.set(field, field.value);
+    }
+  }
+
+  /** Texts of password fields. A field that is gone may have got its last letters after the search. */
+  const passwords = [...passwordFields].flatMap(([field, text]) => [
+    { field, text },
+    { field, text: field.value },
+  ]);
+
+  function isHidden(field: Element): boolean {
+    const { width, height, right, bottom } = field.getBoundingClientRect();
+    const isOutside = right + scrollX <= 0 || bottom + scrollY <= 0;
+    const isShown = field.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    return !isShown || isOutside || width < 2 || height < 2;
+  }
+
+  /** Some pages show the password in another field, and hide or remove its own. */
+  function isPassword(text: string): boolean {
+    const isUnmistakable = text.length >= MIN_UNMISTAKABLE_LENGTH;
+    return passwords.some(
+      (password) => password.text === text && (isUnmistakable || isHidden(password.field)),
+    );
+  }
+
+  /** Returns the words of a label or name in lower case, with single spaces and without remarks. */
+  function wordsOf(text: string | null | undefined): string {
+    return (text ?? '')
+      .slice(0, MAX_LABEL_LENGTH)
+      .replace(/\([^)]*\)|（[^）]*）/g, ' ')
+      .replace(/(\p{Ll})(\p{Lu})/gu, '$1 $2')
+      .replace(/[^\p{L}\p{N}]+/gu, ' ')
+      .trim()
+      .toLowerCase();
+  }
+  const namesPassword = (label: string | null | undefined) => {
+    const words = wordsOf(label);
+    return words !== '' && PASSWORD_LABELS.some((pattern) => pattern.test(words));
+  };
+
+  /** Returns the text of a label without that of links and buttons in it, such as "Show". */
+  function ownTextOf(label: Element): string {
+    const texts = document.createTreeWalker(label, NodeFilter.SHOW_TEXT);
+    let text = '';
+    while (texts.nextNode() && text.length < MAX_LABEL_LENGTH) {
+      const { parentElement, nodeValue } = texts.currentNode;
+      if (!parentElement?.closest('a, button, select, textarea')) text += ` ${nodeValue}`;
+    }
+    return text;
+  }
+
+  /** Fields whose `<label>` names a password. The property `labels` would search the whole page. */
+  let labelled: ReadonlySet<Element | null> | undefined;
+  const findLabelled = () =>
+    new Set(
+      [...trees]
+        .flatMap((tree) => [...tree.querySelectorAll('label')])
+        .filter((label) => namesPassword(ownTextOf(label)))
+        .map(({ control }) => control),
+    );
+
+  function isNamedPassword(element: Element): boolean {
+    const root = element.getRootNode() as Document | ShadowRoot;
+    const references = (element.getAttribute('aria-labelledby') ?? '').split(/\s+/).filter(Boolean);
+    labelled ??= findLabelled();
+    return (
+      labelled.has(element) ||
+      ['aria-label', 'label', 'placeholder'].some((name) =>
+        namesPassword(element.getAttribute(name)),
+      ) ||
+      references.some((id) => namesPassword(root.getElementById(id)?.textContent)) ||
+      ['name', 'id'].some((name) => {
+        const words = wordsOf(element.getAttribute(name));
+        return PASSWORD_NAME.test(words) && !OTHER_NAME.test(words);
+      })
+    );
+  }
+
+  /** Returns true if the element is for a password or a verification code. */
+  function isSecret(element: Element): boolean {
+    const { value, isContentEditable }: Partial<HTMLInputElement> = element;
+    if (passwordFields.has(element as HTMLInputElement)) return true;
+    if (element.matches(NO_TEXT)) return false;
+    if (value && isPassword(value)) return true;
+
+    const { autocomplete }: Partial<HTMLInputElement> = element;
+    const purpose = autocomplete || element.getAttribute('autocomplete') || '';
+    // Lists of options often have "new-password", only to turn off the browser's suggestions.
+    const isList = element.matches('[role=combobox], [readonly]');
+    if (/one-time-code/i.test(purpose)) return true;
+    if (/password/i.test(isList ? purpose.replace(/new-password/i, '') : purpose)) return true;
+
+    const words = ['name', 'id', 'aria-label', 'placeholder']
+      .map((name) => element.getAttribute(name) ?? '')
+      .join(' ');
+    if (CODE_WORDS.some((code) => code.test(words))) return true;
+
+    if (!isContentEditable && !element.matches(TEXT_FIELD)) return false;
+    if (isNamedPassword(element)) return true;
+    // The label of a component belongs to the field inside.
+    const { host } = element.getRootNode() as Partial<ShadowRoot>;
+    return host !== undefined && (host.matches('[type=password i]') || isNamedPassword(host));
+  }
+
+  /**
+   * Returns the secrets that can be read on the page, except short ones. They may also be in other
+   * places: the name of a checkbox, for example, contains the text of a field in its label.
+   */
+  function findShownTexts(): readonly string[] {
+    const isLong = (text: string) => text.length >= MIN_UNMISTAKABLE_LENGTH;
+    const inFields = fields
+      .filter((field) => field.type !== 'password' && isLong(field.value) && isSecret(field))
+      .map(({ value }) => value);
+    const hidden = new Set(passwords.map(({ text }) => text).filter(isLong));
+    if (hidden.size === 0) return inFields;
+    const parts = [...trees].map((tree) => ('host' in tree ? tree : tree.documentElement));
+    const contents = parts.map((part) => part?.textContent ?? '');
+    const isInText = (text: string) => contents.some((content) => content.includes(text));
+    return [...inFields, ...[...hidden].filter(isInText)];
+  }
+
+  let shown: readonly string[] | undefined;
+  function shownTexts(): readonly string[] {
+    shown ??= findShownTexts();
+    return shown;
+  }
+
+  /** Masks secrets in a text. The name of an element also contains the texts of fields inside it. */
+  function hideSecrets(text: string, named?: Element): string {
+    const inside = [...(named?.querySelectorAll<TextField>('input, textarea') ?? [])]
+      .filter((field) => field.value !== '' && isSecret(field))
+      .map(({ value }) => value);
+    return [...shownTexts(), ...inside].reduce(
+      (rest, secret) => rest.replaceAll(secret, '••••••'),
+      text,
+    );
+  }
+
+  return { isSecret, shownTexts, hideSecrets };
+}

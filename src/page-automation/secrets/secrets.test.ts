@@ -1,0 +1,91 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { inspectWriteTarget } from '../actions/write-target.ts';
+import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
+import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
+import { createTestPages, type TestPage } from '../test-pages.ts';
+
+const pages = createTestPages();
+after(pages.end);
+
+const read = async (page: TestPage) => (await page.run(AGENT_SNAPSHOT_ACTIONS.snapshot)).snapshot;
+
+/** Fields for secrets. Each shows its text. */
+const SECRET = `
+  <label>Password <input></label>
+  <label for=a>Password * <button>Show</button></label><input id=a>
+  <input aria-label="Please enter your password">
+  <input aria-label="Create a password">
+  <input aria-label="Password (at least 8 characters)">
+  <input placeholder=支付密码>
+  <input placeholder=请再次输入6位支付密码>
+  <b id=heading>New password</b><input aria-labelledby=heading>
+  <textarea aria-label="Confirm password"></textarea>
+  <input name=user[newPassword]>
+  <input id=login_password_confirmation>
+  <input autocomplete=current-password>
+  <input role=combobox autocomplete=one-time-code>
+  <input name=sms-code>
+  <input id=was type=password>`;
+
+/** Fields that only look similar. */
+const ORDINARY = `
+  <label>Email for password reset <input></label>
+  <input aria-label="Password length" id=password_length>
+  <input aria-label="Forgot password" name=forgot-password>
+  <input placeholder=找回密码的邮箱>
+  <input role=combobox autocomplete=new-password>
+  <input name=potpourri>
+  <label>Amount <input value=1></label>`;
+
+test('recognizes fields for passwords by their purpose, name or whole label', async () => {
+  const page = await pages.open(`<main>${SECRET}</main><form>${ORDINARY}</form>
+    <script>for (const [place, text] of [['main', 'hidden'], ['form', 'open']])
+      for (const [index, field] of document.querySelectorAll(place + ' :is(input, textarea)').entries())
+        field.value = text + (index + 10);
+    </script>`);
+  await read(page);
+  await page.evaluate('was.type = "text"');
+  const outline = await read(page);
+  assert.doesNotMatch(outline, /hidden\d/);
+  assert.equal(outline.match(/: "••••••"/g)?.length, 15);
+  assert.equal(new Set(outline.match(/open\d+/g)).size, 7);
+});
+
+test('masks a password wherever the page shows it', async () => {
+  const page = await pages.open(`<input type=password id=first value=hunter-one>
+    <input type=password id=second value=hunter-two><input type=password id=third value=1234>
+    <table><tr><td id=cell></td><td id=copy></td></tr></table>
+    <label><input type=checkbox id=show> Show <input id=inLabel></label>
+    <x-field></x-field><p id=said></p><p>Room 1234</p><script>
+      kept = document.querySelector('x-field').attachShadow({ mode: 'closed' });
+      kept.innerHTML = '<input type=password value=hunter-six><table><tr><td><input></table>';
+    </script>`);
+  await read(page);
+  // The user has changed the password since, and the page replaces the field.
+  await page.evaluate(`gone = first; gone.value += '!'; gone.remove(); second.style = 'position: absolute; left: -999px';
+    third.hidden = true;
+    cell.innerHTML = '<input id=shown>'; shown.value = gone.value;
+    inLabel.value = second.value; said.textContent = 'Your password is ' + second.value + '.';
+    copy.innerHTML = '<input value=1234>';
+    kept.firstChild.type = 'text'; kept.querySelector('td input').value = 'hunter-six'`);
+  const outline = await read(page);
+  assert.doesNotMatch(outline, /hunter/);
+  assert.match(outline, /Your password is ••••••\./);
+  assert.match(outline, /cell "••••••"/i);
+  assert.match(outline, /checkbox "Show ••••••"/);
+  assert.match(outline, /Room 1234/);
+  assert.equal(outline.match(/1234/g)?.length, 1);
+
+  const [row] = (await page.run(AGENT_TABLE_ACTIONS.read_table)).rows;
+  assert.deepEqual(row?.cells, ['••••••', '••••••']);
+  const ref = await page.refTo('kept.querySelector("table")');
+  assert.deepEqual((await page.run(AGENT_TABLE_ACTIONS.read_table, { ref })).rows[0]?.cells, [
+    '••••••',
+  ]);
+  const { host, tab } = page;
+  const { signal } = new AbortController();
+  const values = { ref: await page.refTo('copy') };
+  const target = await inspectWriteTarget({ host, tab, signal }, 'click', values);
+  assert.equal(target.name, '••••••');
+});
