@@ -6,7 +6,7 @@ import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
 
 test('signs out or erases everything, even while the auth server is silent', async (t) => {
   const work = await startSignedInApp(t);
-  const { user, authServer, gateway, directory, approveSignIn, launch, start, quit } = work;
+  const { user, authServer, gateway, directory, approveSignIn, launch, start, quit, log } = work;
   const isSignedIn = () => existsSync(join(directory, 'auth.json'));
   const harnessFolders = () => readdirSync(directory).filter((name) => name.startsWith('harness'));
   authServer.play('revoke-silent');
@@ -48,10 +48,12 @@ test('signs out or erases everything, even while the auth server is silent', asy
     await user.sees(SIGNED_IN_TEXT);
     assert.deepEqual([isSignedIn(), harnessFolders().length], [true, 4]);
 
+    assert.match(log(), /Harness is ready/);
     await user.evaluate('void ravkSession.eraseLocalData()');
     await user.clicks('清除并退出登录');
     await user.sees('欢迎使用');
     assert.equal(isSignedIn(), false);
+    assert.doesNotMatch(log(), /Harness is ready/);
     await quit();
     assert.deepEqual(harnessFolders(), []);
 

@@ -78,6 +78,7 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
       signedOut: async () => void done.push(`forget, ${session.getState().status}`),
     },
     erasePageStorage: async () => void done.push('page storage'),
+    eraseLogs: async () => void done.push('logs'),
     openSignInGate: async () => void done.push(`gate, ${session.getState().status}`),
     onFinished: () => done.push('finished'),
     ...changes,
@@ -106,6 +107,7 @@ test('keeps conversations at sign-out, and erases all copies if messages', async
     'leave, signed-in',
     'forget, signed-out',
     'page storage',
+    'logs',
     'gate, signed-out',
     'finished',
   ]);
@@ -133,6 +135,7 @@ test('reports data that could not be erased', async (t) => {
     'leave, signed-in',
     'forget, signed-out',
     'page storage',
+    'logs',
     'gate, signed-out',
     'finished',
   ]);

@@ -47,6 +47,8 @@ export interface SignOutOptions {
    * write to the home while it is being deleted.
    */
   readonly erasePageStorage: () => Promise<void>;
+  /** Deletes the app's logs, which name the websites that the agent has opened. */
+  readonly eraseLogs: () => Promise<void>;
   readonly openSignInGate: (options: OpenSignInGateOptions) => Promise<void>;
   /** Called when `running` has become false. The session may have ended in the meantime. */
   readonly onFinished: () => void;
@@ -118,6 +120,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
     try {
       await settleAll([
         options.erasePageStorage(),
+        options.eraseLogs(),
         eraseHarnessData(harnessHome),
         eraseCloudFileCopies(launchRoot),
       ]);

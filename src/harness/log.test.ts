@@ -26,6 +26,22 @@ test('keeps the latest lines while the log cannot be written, and continues late
   assert.match(written, /^\[\S+Z\] \[auth\] password=\[REDACTED\]\n\[\S+Z\] \[desktop\] last\n$/);
 });
 
+test('erases the lines so far, and continues with the next one', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-log-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'harness.log');
+  const log = createHarnessLog(path, false);
+  await log.erase();
+  log.write('opened shop.test');
+  await log.flush();
+  log.write('closed shop.test');
+  await log.erase();
+  assert.deepEqual([log.tail(), readFileSync(path, 'utf8')], [[], '']);
+  log.write('next');
+  await log.flush();
+  assert.match(readFileSync(path, 'utf8'), /^\[\S+Z\] next\n$/);
+});
+
 test('leaves no part of a secret where a long line is cut', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-log-'));
   t.after(() => rmSync(folder, { recursive: true }));

@@ -1,6 +1,7 @@
-import { appendFile, mkdir } from 'node:fs/promises';
+import { appendFile, mkdir, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { describeError } from '../common/errors.ts';
+import { unlessMissing } from '../common/files.ts';
 import { redactDiagnosticText } from '../common/redact-diagnostic-text.ts';
 
 const TAIL_LENGTH = 200;
@@ -27,6 +28,8 @@ export interface HarnessLog {
   startClock(): void;
   /** Resolves when all lines so far are in the file. Rejects if they could not be written. */
   flush(): Promise<void>;
+  /** Deletes all lines so far. Rejects if the file could not be emptied. */
+  erase(): Promise<void>;
 }
 
 export function createHarnessLog(path: string, echo: boolean): HarnessLog {
@@ -72,6 +75,11 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
       clockStart = performance.now();
     },
     flush: () => written,
+    async erase(): Promise<void> {
+      lines.length = 0;
+      written = written.catch(() => undefined).then(() => unlessMissing(truncate(path)));
+      await written;
+    },
   });
 
   function redactLine(line: string): string {

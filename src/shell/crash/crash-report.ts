@@ -1,4 +1,7 @@
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { unlessMissing } from '../../common/files.ts';
+import { settleAll } from '../../common/wait.ts';
 
 /** Record of one crash on this computer. It is never sent anywhere, but the user can export it. */
 export interface CrashReport {
@@ -35,6 +38,14 @@ export function outboxDir(stateDir: string): string {
 
 export function crashReportDirectory(userData: string): string {
   return outboxDir(desktopServiceStateDir(userData));
+}
+
+/** Deletes all crash records, which contain parts of the log. */
+export async function deleteCrashReports(userData: string): Promise<void> {
+  const folder = crashReportDirectory(userData);
+  const names = (await unlessMissing(readdir(folder))) ?? [];
+  const reports = names.filter(isCrashReportFileName);
+  await settleAll(reports.map((name) => rm(join(folder, name), { force: true })));
 }
 
 export function isUuid(text: unknown): text is string {

@@ -25,8 +25,10 @@ import {
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { describeError } from '../../common/errors.ts';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
+import { settleAll } from '../../common/wait.ts';
 import { APP_PARTITION } from '../../platform/index.ts';
 import type { CoreServices } from '../core-services.ts';
+import { deleteCrashReports } from '../crash/crash-report.ts';
 import { showUnexpectedError } from '../errors.ts';
 import type { Harness } from '../harness/harness.ts';
 import { launchRootPath, ravkHomePath } from '../paths.ts';
@@ -171,6 +173,7 @@ export function createAccount(
       core.desktopStorageManager.erase();
       await platform.partition(APP_PARTITION).erase();
     },
+    eraseLogs: () => settleAll([core.logFile.erase(), deleteCrashReports(userData)]),
     openSignInGate: signInGate.openSignInGate,
     onFinished: revalidate,
   });
