@@ -29,11 +29,14 @@ export function writeJsonAtomic(path: string, value: unknown): void {
   writeTextAtomic(path, JSON.stringify(value));
 }
 
-/** Writes a small text file atomically: readers see the old or the new content, never a mix. */
+/**
+ * Writes a small text file atomically: readers see the old or the new content, never a mix. Flushes
+ * the content first, because a power failure after the rename would otherwise leave an empty file.
+ */
 export function writeTextAtomic(path: string, text: string, mode = 0o600): void {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, text, { mode: 0o600, flag: 'wx' });
+    writeFileSync(temporary, text, { mode: 0o600, flag: 'wx', flush: true });
     if (mode !== 0o600) chmodSync(temporary, mode);
     renameWithRetrySync(temporary, path);
   } finally {

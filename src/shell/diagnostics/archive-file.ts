@@ -33,7 +33,7 @@ export function diagnosticsFileName(productName: string, moment: Date): string {
 export async function writeAtomically(path: string, bytes: Uint8Array): Promise<void> {
   const partial = join(dirname(path), `.${basename(path)}.${randomUUID()}.partial`);
   try {
-    await writeFile(partial, bytes, { mode: 0o600, flag: 'wx' });
+    await writeFile(partial, bytes, { mode: 0o600, flag: 'wx', flush: true });
     await renameWithRetry(partial, path);
   } catch (error) {
     await rm(partial, { force: true }).catch(() => undefined);

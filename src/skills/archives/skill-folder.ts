@@ -9,7 +9,7 @@ import type { ZipEntry } from './read-zip.ts';
 /** Far larger than any file of a skill. */
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
-/** Writes a skill's files into a new folder. */
+/** Writes a skill's files into a new folder, and flushes them, because it is renamed afterwards. */
 export async function writeSkillFolder(
   folder: string,
   entries: readonly ZipEntry[],
@@ -21,7 +21,7 @@ export async function writeSkillFolder(
       throw new Error(`Archive path escaped its staging directory: ${path}`);
     }
     await mkdir(isDirectory ? target : dirname(target), { recursive: true });
-    if (!isDirectory) await writeFile(target, content, { flag: 'wx' });
+    if (!isDirectory) await writeFile(target, content, { flag: 'wx', flush: true });
   }
 }
 
