@@ -132,6 +132,25 @@ test('keeps unsaved entries through a launch until they can be written', async (
   assert.deepEqual(saved(), [['a', '1']]);
 });
 
+test('retries a failed save by itself, with growing pauses', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const { open, home, errors, saved } = createStore(t);
+  const store = open();
+  const flush = t.mock.method(store, 'flush');
+  const pass = async (milliseconds: number) => {
+    t.mock.timers.tick(milliseconds);
+    await flush.mock.calls.at(-1)?.result;
+    return errors.length;
+  };
+  writeFileSync(join(home, 'profiles'), 'in the way');
+  store.applyAction(set('a', '1'));
+  const failures = [await pass(200), await pass(999), await pass(1), await pass(1999)];
+  assert.deepEqual(failures, [1, 1, 2, 2]);
+  rmSync(join(home, 'profiles'));
+  await pass(1);
+  assert.deepEqual(saved(), [['a', '1']]);
+});
+
 test('never overwrites a file that it could not read', (t) => {
   const passing = createStore(t);
   mkdirSync(passing.file, { recursive: true });

@@ -17,6 +17,9 @@ export interface DesktopStorageOptions {
 
 /** Delay from the first unsaved change to the save. Later changes do not extend it. */
 const SAVE_DELAY_MS = 200;
+/** Delay before a failed save is retried, for example on a full disk. It doubles each time. */
+const FIRST_RETRY_MS = 1000;
+const MAX_RETRY_MS = 60_000;
 
 /**
  * Local storage that all pages of the main window share, whatever their origin. It is kept in one
@@ -30,6 +33,8 @@ export class DesktopStorageManager {
   #changed = 0;
   #saved = 0;
   #timer: NodeJS.Timeout | undefined;
+  #retryTimer: NodeJS.Timeout | undefined;
+  #retryDelayMs = FIRST_RETRY_MS;
   /**
    * Changes since the file could not be read. They are applied again when it can be read. Undefined
    * if it was read.
@@ -91,13 +96,19 @@ export class DesktopStorageManager {
     const changed = this.#changed;
     const temporary = `${path}.${randomUUID()}.tmp`;
     try {
-      await writeFile(temporary, this.#prepareFile(), { mode: 0o600, flag: 'wx' });
+      await writeFile(temporary, this.#prepareFile(), {
+        mode: 0o600,
+        flag: 'wx',
+        flush: true,
+      });
       // A later save may have finished first.
       if (changed > this.#saved) {
         renameWithRetrySync(temporary, path);
         this.#saved = changed;
       }
+      this.#retryDelayMs = FIRST_RETRY_MS;
     } catch (error) {
+      this.#retryLater();
       this.#onError(error, 'async-flush');
     }
     // The file cannot be removed if the folder is read-only.
@@ -109,12 +120,22 @@ export class DesktopStorageManager {
     try {
       writeTextAtomic(this.#path, this.#prepareFile());
       this.#saved = this.#changed;
+      this.#retryDelayMs = FIRST_RETRY_MS;
     } catch (error) {
+      this.#retryLater();
       this.#onError(error, 'sync-flush');
     }
   }
 
+  #retryLater(): void {
+    clearTimeout(this.#retryTimer);
+    // The app may end while a retry is pending.
+    this.#retryTimer = setTimeout(() => void this.flush(), this.#retryDelayMs).unref();
+    this.#retryDelayMs = Math.min(2 * this.#retryDelayMs, MAX_RETRY_MS);
+  }
+
   #beginSave(): boolean {
+    clearTimeout(this.#retryTimer);
     clearTimeout(this.#timer);
     this.#timer = undefined;
     return this.#changed !== this.#saved;
