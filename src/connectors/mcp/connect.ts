@@ -94,10 +94,16 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
 
   async function authorize(attempt: Attempt): Promise<ControllerConnectResult> {
     const { generation } = attempt;
-    const { oauthClient, clientName } = connector;
+    const { oauthClient, clientName, confirmForeignSignIn } = connector;
     const locale = connector.locale?.();
     const { discovery } = access.holder;
-    const authorized = await oauthClient.connect({ storageKey, discovery, clientName, locale });
+    const authorized = await oauthClient.connect({
+      storageKey,
+      discovery,
+      clientName,
+      locale,
+      confirmForeignSignIn,
+    });
     // Let a running refresh of the old grant finish, because it fails if the grant changes.
     await grants.refreshEnded(storageKey);
     const discard = (reason: string) => {

@@ -5,7 +5,7 @@ import { redact } from '../../common/redact.ts';
 import type { BridgeTool, ConnectorsBridge, ToolCallResult } from '../../harness/index.ts';
 import type { EnabledConnectorsStore } from '../enabled-connectors.ts';
 import type { CredentialStore } from '../encrypted-records.ts';
-import type { ConnectorOAuthClient } from '../oauth/client.ts';
+import type { ConnectOptions, ConnectorOAuthClient } from '../oauth/client.ts';
 import type { OAuthDiscovery } from '../oauth/discovery.ts';
 import type { ConnectorGrants } from '../oauth/grants.ts';
 import type { ManagedTokenSource } from '../oauth/managed-token-source.ts';
@@ -89,7 +89,7 @@ export type ControllerConnectResult =
   | { readonly kind: 'denied' }
   | { readonly kind: 'timeout' };
 
-export interface ConnectorControllerOptions {
+export interface ConnectorControllerOptions extends Pick<ConnectOptions, 'confirmForeignSignIn'> {
   /** Id of the connector, and prefix of its tools' names. */
   readonly connectorId: string;
   /** Key for everything that is stored about the connector. */

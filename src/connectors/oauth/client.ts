@@ -44,6 +44,11 @@ export interface ConnectOptions {
   readonly clientName: string;
   /** Language of the page that the browser shows at the end. Default: English. */
   readonly locale?: Language | undefined;
+  /**
+   * Called before the sign-in page opens if the user's account may belong to somebody else than the
+   * connector. Resolves to false to cancel. Undefined for services of the workspace.
+   */
+  readonly confirmForeignSignIn?: ((signInHost: string) => Promise<boolean>) | undefined;
 }
 
 /** The part of a grant that is needed to revoke it. */
@@ -146,11 +151,8 @@ export function createConnectorOAuthClient(
     });
   }
 
-  async function connect({
-    storageKey,
-    discovery,
-    ...display
-  }: ConnectOptions): Promise<ConnectResult> {
+  async function connect(connectOptions: ConnectOptions): Promise<ConnectResult> {
+    const { storageKey, discovery } = connectOptions;
     const running = attempts.get(storageKey);
     if (running) {
       showAgain(storageKey);
@@ -160,7 +162,7 @@ export function createConnectorOAuthClient(
     const result = runConnect(
       createFlow(discovery),
       { ...options, openSignInPage },
-      display,
+      connectOptions,
       attempt,
     ).finally(() => {
       if (attempts.get(storageKey)?.attempt === attempt) attempts.delete(storageKey);

@@ -15,6 +15,7 @@ import {
   discoverAuthorizationServer,
 } from './discovery.ts';
 import { describeFlowError, type OAuthFlow, OAuthFlowError } from './flow.ts';
+import { foreignSignInHost } from './foreign-sign-in.ts';
 import {
   type CallbackListener,
   type CallbackResult,
@@ -47,7 +48,7 @@ const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 export async function runConnect(
   flow: OAuthFlow,
   options: ConnectFlowOptions,
-  { clientName, locale }: Pick<ConnectOptions, 'clientName' | 'locale'>,
+  { clientName, locale, confirmForeignSignIn }: ConnectOptions,
   attempt: ConnectAttempt,
 ): Promise<ConnectResult> {
   const { log } = flow;
@@ -58,6 +59,12 @@ export async function runConnect(
     assertPkceSupported(metadata);
     const identity = selectClientIdentity(discovered, options.identity);
     log(`connect: client identity ${identity.kind}`);
+    const foreignHost = foreignSignInHost(flow.discovery.resource, metadata);
+    if (foreignHost && confirmForeignSignIn) {
+      const isConfirmed = await confirmForeignSignIn(foreignHost);
+      log(`connect: sign-in at ${foreignHost} ${isConfirmed ? 'confirmed' : 'declined'}`);
+      if (!isConfirmed || attempt.cancelled) return CANCELLED;
+    }
 
     const verifier = createCodeVerifier();
     const state = createState();

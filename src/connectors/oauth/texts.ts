@@ -34,6 +34,18 @@ export const callbackTexts: Readonly<
   },
 };
 
+/** Shown before a connector that the user has added opens the sign-in page of another host. */
+export const foreignSignInTexts = {
+  title: { zh: '授权', en: 'Authorize' },
+  message: {
+    zh: '{connector} 将可以访问你在 {signIn} 的账号。要继续吗？',
+    en: '{connector} will get access to your account at {signIn}. Continue?',
+  },
+  detail: { zh: '如果你不信任这项服务，请取消。', en: 'Cancel if you do not trust this service.' },
+  cancel: { zh: '取消', en: 'Cancel' },
+  continue: { zh: '继续', en: 'Continue' },
+} as const satisfies Readonly<Record<string, Bilingual>>;
+
 /** Shown when the system cannot open the sign-in page of a connector. */
 export const signInLinkTexts = {
   title: { zh: '授权', en: 'Authorize' },

@@ -10,6 +10,7 @@ import { CONNECT_PHASE_TIMEOUT_MS } from '../mcp/exchange.ts';
 import { createConnectorOAuthClient } from '../oauth/client.ts';
 import { connectorClientMismatch, connectorOAuthIdentity } from '../oauth/client-identity.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
+import { confirmForeignSignIn } from '../oauth/foreign-sign-in.ts';
 import { createConnectorGrants } from '../oauth/grants.ts';
 import { createInternalCredentialMigration } from '../oauth/internal-credential-migration.ts';
 import { createManagedTokenSource } from '../oauth/managed-token-source.ts';
@@ -82,7 +83,8 @@ export function createConnectorServices(
     connector: ConnectorDescriptor,
     { setTools, onChanged }: ControllerEvents,
   ): ConnectorController {
-    const { id, mcpUrl, storageKey, requestTimeoutMs } = connector;
+    const { id, mcpUrl, storageKey, requestTimeoutMs, personal } = connector;
+    const { host } = new URL(mcpUrl);
     const connectorLog: Log = (line) => log(`[connector=${JSON.stringify(id)}] ${line}`);
     return createConnectorController({
       connectorId: id,
@@ -91,6 +93,9 @@ export function createConnectorServices(
       mcpEndpointUrl: mcpUrl,
       resourceMetadataUrl: defaultDiscovery(mcpUrl).resourceMetadataUrl,
       locale: options.locale,
+      confirmForeignSignIn: personal
+        ? (signIn) => confirmForeignSignIn({ connector: host, signIn }, { ...options, log })
+        : undefined,
       secretStore: credentials,
       grants,
       oauthClient,

@@ -12,6 +12,7 @@ import { createCatalogList } from '../../../peers/mcp-server/services.ts';
 import type { SessionManager } from '../../account/index.ts';
 import { SIGNED_IN } from '../../account/test-session.ts';
 import { resolveEnvironment } from '../../common/environment.ts';
+import type { MessageOptions } from '../../platform/index.ts';
 import { createCredentialStore } from '../encrypted-records.ts';
 import { createConnectorRegistry } from './registry.ts';
 
@@ -41,6 +42,8 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
     /** Aborts when the user begins to sign out. */
     session: new AbortController(),
     browse: (url: string): Promise<unknown> => approveSignIn(url),
+    /** Chooses a button of a message. */
+    choose: ({ cancelIndex }: MessageOptions): number => cancelIndex,
     log: [] as string[],
     /** Called before the workspace's name is returned. */
     onWorkspaceRequest: async () => {},
@@ -75,7 +78,7 @@ export async function startTestWorkspace(owner: { after(end: () => Promise<void>
       toolPollIntervalMs,
       locale: () => 'en',
       openExternal: async (url) => void (await world.browse(url)),
-      showMessage: async ({ cancelIndex }) => cancelIndex,
+      showMessage: async (message) => world.choose(message),
       copyText: async () => {},
       raiseWindow() {},
       session,
