@@ -11,7 +11,7 @@ import type {
   ControllerConnectResult,
 } from './controller.ts';
 import type { McpSession, ProbeOutcome } from './initialize.ts';
-import { connectFailureOf, isTerminalAuthOutcome } from './outcomes.ts';
+import { isTerminalAuthOutcome, refusedConnectResult } from './outcomes.ts';
 import { CONNECT_FAILURES } from './texts.ts';
 import type { ToolLists } from './tool-lists.ts';
 
@@ -165,7 +165,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
     const token = await access.refreshedAccessToken();
     if (!state.isCurrent(generation) || token.kind === 'not_connected') return CANCELLED;
     if (token.kind === 'ok') return lists.listToolsAfterConnect(generation);
-    if (isTerminalAuthOutcome(token)) return connectFailureOf(token);
+    if (isTerminalAuthOutcome(token)) return refusedConnectResult(token);
     state.recordUnavailable(generation, token.message);
     return CONNECT_FAILURES.unavailable;
   }

@@ -221,7 +221,7 @@ test('tells the agent why a call was refused, and keeps the connector connected'
     assert.deepEqual([controller.status.kind, calls], ['connected', status === 400 ? 3 : 2]);
   }
   refusal = () => [504, {}];
-  assert.match(await search(controller), /may have taken effect/);
+  assert.match(await search(controller), /unknown whether it took effect/);
   refusal = () => [503, {}];
   assert.equal(await search(controller), 'failed: 暂时不可用，请稍后再试');
 });

@@ -49,7 +49,7 @@ export function isTerminalAuthOutcome(outcome: {
 }
 
 /** Returns the result of a connect that ended with this refusal. */
-export function connectFailureOf({ kind }: TerminalOutcome): ControllerConnectResult {
+export function refusedConnectResult({ kind }: TerminalOutcome): ControllerConnectResult {
   return { kind: 'failed', code: kind, message: TERMINAL_AUTH_MESSAGES[kind] };
 }
 

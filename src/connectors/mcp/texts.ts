@@ -7,7 +7,7 @@ export const NOT_GRANTED_MESSAGE = '管理员未对你开放此服务';
 export const UNSUPPORTED_PROTOCOL_MESSAGE = '此服务使用的协议版本不受支持';
 export const REQUEST_TIMEOUT_MESSAGE = '请求超时，请稍后再试';
 export const UNCONFIRMED_CALL_TEXT =
-  'This service did not confirm the call, which may have taken effect all the same. Check whether it has before you try again.';
+  'This service did not confirm the call, so it is unknown whether it took effect. Check before you call it again.';
 export const CONNECT_FAILED_TOOL_TEXT = 'Could not connect to this service (connect_failed).';
 
 /** Failures of a connect before or after authorization. The OAuth client returns further codes. */

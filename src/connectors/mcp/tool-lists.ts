@@ -12,9 +12,9 @@ import type {
 } from './controller.ts';
 import {
   type AuthedFailure,
-  connectFailureOf,
   describeAuthedFailure,
   isTerminalAuthOutcome,
+  refusedConnectResult,
 } from './outcomes.ts';
 import { bridgeTools } from './tools.ts';
 
@@ -181,7 +181,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
       const outcome = await list(generation, '');
       if (outcome.kind === 'ok') return { kind: 'connected', tools: outcome.tools };
       return isTerminalAuthOutcome(outcome)
-        ? connectFailureOf(outcome)
+        ? refusedConnectResult(outcome)
         : { kind: 'connected', tools: [] };
     },
     async coldStartToolsList(generation) {

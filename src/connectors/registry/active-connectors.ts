@@ -33,7 +33,7 @@ export interface ActiveConnectors {
   /** Keeps the controllers of connectors that have not changed. */
   merge(connectors: readonly ConnectorDescriptor[]): void;
   /** Updates the descriptions. The list must have the same connectors in the same order. */
-  describe(connectors: readonly ConnectorDescriptor[]): void;
+  updateDescriptors(connectors: readonly ConnectorDescriptor[]): void;
   /** Retires all controllers, without any notification. */
   retire(): void;
 }
@@ -154,7 +154,7 @@ export function createActiveConnectors({
       }
       pushTools();
     },
-    describe(connectors) {
+    updateDescriptors(connectors) {
       generation += 1;
       entries = entries.map((entry, position) => ({
         ...entry,

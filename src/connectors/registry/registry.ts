@@ -24,7 +24,7 @@ import { connectorListEntry } from './list-entry.ts';
 import { type ConnectorPageOperations, createConnectorPageOperations } from './page-operations.ts';
 import { createConnectorPolling, TOOL_POLL_INTERVAL_MS } from './polling.ts';
 import { createScopeChanges } from './scope-changes.ts';
-import { createConnectorServices } from './services.ts';
+import { createSharedParts } from './shared-parts.ts';
 import { clearConnectorCredentials } from './sign-out.ts';
 
 type List = readonly ConnectorListEntry[];
@@ -107,7 +107,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     return track(controller.handleToolCall(name, values, signal));
   };
   const bridge = createConnectorsBridge({ logger: log, onToolCall: callTool });
-  const services = createConnectorServices({
+  const shared = createSharedParts({
     ...options,
     log,
     pollIntervalMs: toolPollIntervalMs,
@@ -119,11 +119,11 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     getWorkspaceSlug: options.getWorkspaceSlug,
     appOrigin: environment.auth.appOrigin,
     personalConnectors,
-    request: services.request,
+    request: shared.request,
     log,
   });
   const activeConnectors = createActiveConnectors({
-    build: services.createController,
+    build: shared.createController,
     setTools: bridge.setTools,
     onStatus(controller, before) {
       if (controller.status.kind !== 'unavailable') polls.settle(controller);
@@ -142,10 +142,10 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
   const operations = createConnectorPageOperations({
     activeConnectors,
     directory,
-    disconnectChoices: services.disconnectChoices,
+    disconnectChoices: shared.disconnectChoices,
     personalConnectors,
     environment,
-    showSignIn: services.showSignIn,
+    showSignIn: shared.showSignIn,
     track,
     list,
     merge,
@@ -158,8 +158,8 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       connectorListEntry(entry, {
         history: activeConnectors.historyOf(entry.connector.id),
         bridgeHealthWarning: bridge.healthWarning,
-        isRevokePending: services.tokenRevoker.isPending,
-        preferenceNotSaved: services.disconnectChoices.notSaved(entry.connector.storageKey),
+        isRevokePending: shared.tokenRevoker.isPending,
+        preferenceNotSaved: shared.disconnectChoices.notSaved(entry.connector.storageKey),
       }),
     );
   }
@@ -185,7 +185,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
     const rescoped = noteScopes(connectors);
     const before = new Set(activeConnectors.entries.map(({ controller }) => controller));
     if (isRebuild) activeConnectors.replace(connectors);
-    else if (isSame) activeConnectors.describe(connectors);
+    else if (isSame) activeConnectors.updateDescriptors(connectors);
     else activeConnectors.merge(connectors);
     if (reason === 'poll' && !isSame) {
       log(`connector catalog poll: the catalog changed; ${connectors.length} service(s) listed`);
@@ -282,7 +282,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       log(`connector catalog: ${load.message}; starting with an empty connector list`);
       applyList(directory.personal(), 'session', false);
     }
-    void track(services.tokenRevoker.retryPending('refresh'));
+    void track(shared.tokenRevoker.retryPending('refresh'));
   }
 
   async function migrateInternalCredentials(
@@ -294,7 +294,7 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       discovery: defaultDiscovery(mcpUrl),
     }));
     try {
-      if (candidates.length > 0) await services.migration.run(candidates);
+      if (candidates.length > 0) await shared.migration.run(candidates);
     } catch (error) {
       const reason = `code=unexpected_error (${describeError(error)})`;
       log(`managed-access migration: stage=run result=failed ${reason}`);
@@ -351,10 +351,10 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       stopped = true;
       polls.stop();
       activeConnectors.retire();
-      services.tokenRevoker.stop();
-      services.endRequests();
+      shared.tokenRevoker.stop();
+      shared.endRequests();
       await background.settled(TOKEN_GRACE_MS);
-      services.endTokenRequests();
+      shared.endTokenRequests();
       await background.settled(ABORT_GRACE_MS);
       await bridge.stop();
     },
@@ -366,11 +366,11 @@ export function createConnectorRegistry(options: ConnectorRegistryOptions): Conn
       sessionRefresh = undefined;
       const { entries } = activeConnectors;
       applyList([], 'session', false);
-      await clearConnectorCredentials({ entries, services, log });
+      await clearConnectorCredentials({ entries, shared, log });
     },
     async onSystemResume() {
       polls.resume();
-      await services.tokenRevoker.retryPending('resume');
+      await shared.tokenRevoker.retryPending('resume');
     },
     onChanged: changed.subscribe,
   });

@@ -3,7 +3,7 @@ import type { Log } from '../../common/log.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
 import { CONNECTOR_STORAGE_KEY_PREFIX, parseConnectorStorageKey } from '../storage-key.ts';
 import type { ConnectorEntry } from './active-connectors.ts';
-import type { ConnectorServices } from './services.ts';
+import type { SharedParts } from './shared-parts.ts';
 
 /**
  * Deletes and revokes all grants on this computer, including those of other users. Continues after
@@ -11,11 +11,11 @@ import type { ConnectorServices } from './services.ts';
  */
 export async function clearConnectorCredentials(options: {
   readonly entries: readonly ConnectorEntry[];
-  readonly services: ConnectorServices;
+  readonly shared: SharedParts;
   readonly log: Log;
 }): Promise<void> {
-  const { entries, services, log } = options;
-  const { grants, enabledConnectors, tokenRevoker } = services;
+  const { entries, shared, log } = options;
+  const { grants, enabledConnectors, tokenRevoker } = shared;
   const note = (line: string) => log(`connector catalog: ${line}`);
   const failed: string[] = [];
 
@@ -66,7 +66,7 @@ export async function clearConnectorCredentials(options: {
   const isOurs = (key: string) => key.startsWith(CONNECTOR_STORAGE_KEY_PREFIX);
   let keys: readonly string[] = [];
   attempt('list-credentials', () => {
-    if (!services.credentials.isReadable()) throw new Error('the file cannot be read');
+    if (!shared.credentials.isReadable()) throw new Error('the file cannot be read');
     keys = grants.keys().filter(isOurs);
   });
   for (const key of keys) requestRevoke(key);

@@ -21,13 +21,13 @@ import { type ConnectorDescriptor, usesManagedAccess } from './descriptor.ts';
 import { createDisconnectChoices } from './disconnect-choices.ts';
 import type { ConnectorRegistryOptions } from './registry.ts';
 
-export type ConnectorServices = ReturnType<typeof createConnectorServices>;
+export type SharedParts = ReturnType<typeof createSharedParts>;
 
 /** Name by which the servers know this app. */
 const CLIENT_NAME = 'Orvane AI connectors panel';
 
 /** Creates what all connectors share, such as the stores and the OAuth client. */
-export function createConnectorServices(
+export function createSharedParts(
   options: ConnectorRegistryOptions & {
     readonly log: Log;
     readonly pollIntervalMs: number;
