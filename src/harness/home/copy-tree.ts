@@ -1,10 +1,10 @@
-import { createReadStream, lstatSync } from 'node:fs';
+import { createReadStream, type Dirent, lstatSync } from 'node:fs';
 import { mkdir, readdir, readlink, stat, symlink } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { finished } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
 import { errorCode, errorCodeOrUnknown } from '../../common/errors.ts';
-import { exists } from '../../common/files.ts';
+import { exists, unlessMissing } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';
 import { kindOf, stageError } from './backup/backup-error.ts';
 import type { CopyFile } from './copy-file.ts';
@@ -47,8 +47,10 @@ export async function planCopy(home: string): Promise<CopyPlan> {
   const omitted: string[] = [];
   let bytes = 0;
 
-  async function plan(folder: string): Promise<void> {
-    for (const entry of await readdir(join(home, folder), { withFileTypes: true })) {
+  const list = (folder: string) => readdir(join(home, folder), { withFileTypes: true });
+
+  async function plan(folder: string, entries: readonly Dirent[]): Promise<void> {
+    for (const entry of entries) {
       const path = join(folder, entry.name);
       if (entry.isSymbolicLink()) {
         links.push(path);
@@ -62,13 +64,16 @@ export async function planCopy(home: string): Promise<CopyPlan> {
       } else if (entry.isDirectory() && isOmitted(path, entry.name)) {
         omitted.push(path);
       } else if (entry.isDirectory()) {
+        // Other programs may delete a folder in the meantime.
+        const contents = await unlessMissing(list(path));
+        if (!contents) continue;
         folders.push(path);
-        await plan(path);
+        await plan(path, contents);
       }
     }
   }
 
-  await plan('');
+  await plan('', await list(''));
   return { folders, files, links, bytes, omitted };
 }
 

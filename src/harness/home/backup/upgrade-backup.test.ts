@@ -4,6 +4,7 @@ import {
   copyFileSync,
   existsSync,
   mkdirSync,
+  promises,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -13,6 +14,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { folderWith, withUnreadableFiles } from '../../../../tests/support/folder.ts';
@@ -271,6 +273,27 @@ test('deletes a copy that failed, but ignores files that disappear while it runs
   };
   assert.equal((await home.pass({ copyFile: copyWithoutOne })).outcome, 'backed-up');
   assert.equal(readdirSync(home.at(BACKUP)).length, 50);
+});
+
+test('ignores a folder that disappears while the home is listed', async (t) => {
+  const home = prepare(t, { 'harness/sessions/one.json': '{}', 'harness/settings.yaml': '' });
+  const { readdir } = promises;
+  t.mock.method(promises, 'readdir', async (...call: Parameters<typeof readdir>) => {
+    const entries = await readdir(...call);
+    // Only the backup asks for the types of the entries.
+    const [folder, options] = call;
+    if (folder === home.at('harness') && options) {
+      rmSync(home.at('harness/sessions'), { recursive: true });
+    }
+    return entries;
+  });
+  syncBuiltinESMExports();
+  t.after(() => {
+    t.mock.restoreAll();
+    syncBuiltinESMExports();
+  });
+  assert.equal((await home.pass()).outcome, 'backed-up');
+  assert.ok(existsSync(home.at(`${BACKUP}/settings.yaml`)));
 });
 
 test('deletes older backups once the current one is complete, and nothing else', async (t) => {
