@@ -15,7 +15,10 @@ export function isServerRefusal(response: AnyResponse): boolean {
   return isRefusal(response) && response.body !== null;
 }
 
-/** Returns true if something in between has refused the request in place of the app server. */
+/**
+ * Returns true if something in between has refused the request in place of the app server. The
+ * server's own proxy may refuse a request that is too large (413), so that is always believed.
+ */
 export function isForeignRefusal(response: AnyResponse): boolean {
-  return isRefusal(response) && response.body === null;
+  return isRefusal(response) && response.body === null && response.status !== 413;
 }

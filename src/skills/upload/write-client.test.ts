@@ -108,6 +108,8 @@ test('recognizes a name that is taken by its code, or on older servers by the me
     [400, { error: '已有同名技能' }, 'name-taken'],
     [400, { code: 'other', error: '已有同名技能' }, 'invalid'],
     [500, undefined, 'failed'],
+    // The proxy in front of the server refuses a skill that is too large.
+    [413, '<h1>Request Entity Too Large</h1>', 'failed'],
     [0, undefined, 'offline'],
   ] as const;
   for (const [status, body, expected] of cases) {
