@@ -438,17 +438,15 @@ test('uploads arrive once, or the user sees why not', async (t) => {
     assert.ok(!namesIn(team).some((name) => ['summary.txt', basename(key)].includes(name)));
   });
 
-  await t.test('a dropped folder can be tried again if the response was lost', async () => {
+  await t.test('a dropped folder is uploaded once although a response was lost', async () => {
     writeFiles(home, { 'plans/monday.txt': 'Swim' });
     appServer.play('folder-lost', 1);
     const latest = async () => (await states('ravkTeamSpace')).at(-1);
     await user.drops('上传到团队空间', join(home, 'plans'));
-    await until('a failure', async () => (await latest()) === 'offline');
-    await user.evaluate(
-      `ravkTeamSpace.uploads().then(({ uploads }) => ravkTeamSpace.retryUpload(uploads.at(-1).id))`,
-    );
+    await until('the wait', async () => (await latest()) === 'queued');
     await until('the upload', async () => (await latest()) === 'done');
-    const folder = team.files().find(({ name }) => name === 'plans');
+    const [folder, ...others] = team.files().filter(({ name }) => name === 'plans');
+    assert.deepEqual(others, []);
     const file = team.files().find(({ name }) => name === 'monday.txt');
     assert.ok(folder);
     assert.equal(file?.parentId, folder.id);

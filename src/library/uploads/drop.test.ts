@@ -6,7 +6,7 @@ import { setImmediate } from 'node:timers/promises';
 import { folderWith } from '../../../tests/support/folder.ts';
 import type { MyFileNode } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
-import { queueDropped } from './drop.ts';
+import { type DropOptions, queueDropped } from './drop.ts';
 
 const TIMES = { createdAt: '2026-01-01', updatedAt: '2026-01-01' };
 
@@ -21,6 +21,7 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   const nodes = [folderNode(null, 'taken')];
   const retries: (() => Promise<void>)[] = [];
   let lostResponses = 0;
+  let failure: 'offline' | 'failed' = 'offline';
   const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
   const options = {
     client: { owner },
@@ -30,7 +31,7 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         if (nodes.some(({ id }) => id === value.id)) return { kind: 'name-conflict' } as const;
         nodes.push(value);
         lostResponses -= 1;
-        if (lostResponses >= 0) return { kind: 'offline' } as const;
+        if (lostResponses >= 0) return { kind: failure };
         calls.push(value.id);
         return { kind: 'ok', value } as const;
       },
@@ -58,9 +59,13 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         calls.push(`${name} in ${parentId ?? '/'}: ${failure}`);
         retries.push(retry);
       },
+      createFolderWhenOnline(name, parentId, create) {
+        calls.push(`${name} in ${parentId ?? '/'} waits`);
+        return create();
+      },
     },
     log: () => {},
-  };
+  } satisfies DropOptions;
   return {
     home,
     calls,
@@ -71,8 +76,9 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         options,
       ),
     signInAs,
-    loseResponses(count: number) {
+    loseResponses(count: number, result: typeof failure) {
       lostResponses = count;
+      failure = result;
     },
     addFolder: (parentId: string, name: string) => void nodes.push(folderNode(parentId, name)),
     /** Tries all rejected folders again, and returns what happens. */
@@ -146,11 +152,11 @@ test('stops at a thousand files and at 32 levels, and shows where', async (t) =>
 
 test('a folder whose creation was not confirmed can be tried again', async (t) => {
   const space = startSpace(t, { 'site/a': '', 'plans/b': '', 'taken/c': '' });
-  space.loseResponses(2);
+  space.loseResponses(2, 'failed');
   assert.deepEqual(await space.drop('site', 'plans', 'taken'), { queued: 0 });
   assert.deepEqual(space.calls, [
-    'site in /: offline',
-    'plans in /: offline',
+    'site in /: failed',
+    'plans in /: failed',
     'taken in /: name-conflict',
   ]);
   // Meanwhile a colleague uses one of the folders that the server has created.
@@ -159,6 +165,18 @@ test('a folder whose creation was not confirmed can be tried again', async (t) =
     'site/a > /site',
     'plans in /: name-conflict',
     'taken in /: name-conflict',
+  ]);
+});
+
+test('a folder waits while the server cannot be reached', async (t) => {
+  const space = startSpace(t, { 'site/a': '', 'site/img/b': '' });
+  space.loseResponses(2, 'offline');
+  assert.deepEqual(await space.drop('site'), { queued: 2 });
+  assert.deepEqual(space.calls, [
+    'site in / waits',
+    'site/a > /site',
+    'img in /site waits',
+    'site/img/b > /site/img',
   ]);
 });
 

@@ -13,7 +13,10 @@ import type { MyFilesUploadQueue } from './queue.ts';
 export interface DropOptions {
   readonly client: Pick<MyFilesClient, 'owner'>;
   readonly service: Pick<MyFilesService, 'createFolder' | 'list'>;
-  readonly queue: Pick<MyFilesUploadQueue, 'add' | 'reject' | 'rejectFolder'>;
+  readonly queue: Pick<
+    MyFilesUploadQueue,
+    'add' | 'reject' | 'rejectFolder' | 'createFolderWhenOnline'
+  >;
   readonly log: Log;
 }
 
@@ -82,7 +85,13 @@ function createFolderUpload(options: DropOptions) {
 
     if (!isOwner()) return;
     if (level > MAX_DROP_DEPTH) return queue.reject([name], parentId, 'too-many-files');
-    const created = await createFolder(service, name, folder);
+    let created = await createFolder(service, name, folder);
+    if (created.kind === 'offline' && isOwner()) {
+      const again = { ...folder, mayExist: true };
+      created = await queue.createFolderWhenOnline(name, parentId, () =>
+        createFolder(service, name, again),
+      );
+    }
     if (!isOwner()) return;
     if (created.kind !== 'ok') return reject(created.kind);
 

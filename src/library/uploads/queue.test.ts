@@ -238,10 +238,10 @@ test('sends lost content again, and deletes a pending record unless the file may
 
 test('uploads wait while a server cannot be reached or is restarting', async (t) => {
   const cases: readonly (readonly [failure: string, Script])[] = [
-    ['offline', { store: Array<Error>(6).fill(new Error('No connection')) }],
-    ['storage-unavailable', { store: Array<number>(6).fill(503) }],
+    ['offline', { store: Array<Error>(8).fill(new Error('No connection')) }],
+    ['storage-unavailable', { store: Array<number>(8).fill(503) }],
     // A gateway responds like this for the app server.
-    ['failed', { begin: Array<Refusal>(6).fill({ kind: 'failed' }) }],
+    ['failed', { begin: Array<Refusal>(8).fill({ kind: 'failed' }) }],
   ];
   for (const [failure, script] of cases) {
     const delays: number[] = [];
@@ -274,6 +274,32 @@ test('uploads wait while a server cannot be reached or is restarting', async (t)
     await space.ended();
     assert.equal(count('done'), 15);
   }
+});
+
+test('a waiting upload goes first if the server is too slow to list the files', async (t) => {
+  const space = startQueue(t, {
+    store: Array<Error>(5).fill(new Error('No connection')),
+    wait: async () => {},
+  });
+  space.queue.add(Array<string>(10).fill(space.at('b.txt')), null);
+  await space.ended();
+  const expected = [...Array(7).fill('b.txt done'), ...Array(3).fill('b.txt offline')];
+  assert.deepEqual(space.states().sort(), expected);
+});
+
+test('a folder waits with the uploads until the server can be reached', async (t) => {
+  const space = startQueue(t, { wait: async () => {} });
+  const results: Refusal['kind'][] = ['offline', 'offline', 'name-conflict'];
+  const create = async () => ({ kind: results.shift() ?? 'failed' });
+  const created = space.queue.createFolderWhenOnline('site', null, create);
+  assert.deepEqual(space.states(), ['site queued']);
+  assert.deepEqual(await created, { kind: 'name-conflict' });
+  await eventually(() => space.rows().length === 0);
+  const interrupted = space.queue.createFolderWhenOnline('site', null, async () => ({
+    kind: 'offline',
+  }));
+  space.queue.discard();
+  assert.deepEqual(await interrupted, { kind: 'signed-out' });
 });
 
 test('a successful upload ends the wait, because a long listing may never arrive', async (t) => {

@@ -8,6 +8,7 @@ import { wait as realWait, type Wait } from '../../common/wait.ts';
 import type { DirectUploadOptions, DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
+  MyFilesResult,
   MyFilesUsage,
   UploadEntryView,
   UploadFailure,
@@ -16,6 +17,7 @@ import type {
 } from '../records.ts';
 import { createOwnerCheck } from '../spaces/owner.ts';
 import { type FileUpload, type FileUploadServices, runFileUpload } from './file-upload.ts';
+import { createPause } from './pause.ts';
 import { createQuota } from './quota.ts';
 import type { UploadOutcome } from './upload-responses.ts';
 
@@ -38,6 +40,15 @@ export interface MyFilesUploadQueue extends DirectUploads {
     failure: UploadFailure,
     retry: () => Promise<void>,
   ): void;
+  /**
+   * Adds a waiting row for a folder, because the server could not be reached. Repeats `create` until
+   * the server responds, and returns its result.
+   */
+  createFolderWhenOnline(
+    name: string,
+    parentId: string | null,
+    create: () => Promise<MyFilesResult<MyFileNode>>,
+  ): Promise<MyFilesResult<MyFileNode>>;
   /** Continues an upload after the user's choice. Returns false if it is not waiting for one. */
   choose(id: string, action: 'update' | 'new' | 'cancel', candidateId?: string): boolean;
   /** Tries a failed upload again. Returns false if that is impossible. */
@@ -65,11 +76,6 @@ export interface UploadQueueOptions extends FileUploadServices {
 }
 
 const DEFAULT_CONCURRENCY = 3;
-/**
- * Retry delays while the server cannot be reached. Each is twice the one before, up to the maximum.
- */
-const FIRST_CHECK_MS = 2000;
-const MAX_CHECK_DELAY_MS = 60_000;
 /** Pause between two pushes to the page. A snapshot of a thousand uploads takes some milliseconds. */
 const PUSH_PAUSE_MS = 250;
 
@@ -91,6 +97,8 @@ interface Entry {
   view: UploadEntryView;
   /** Set for a folder that was not uploaded. Uploads it again, which adds rows for its files. */
   readonly retryFolder?: () => Promise<void>;
+  /** Set for a folder that waits for the server. Removes the row once the server has responded. */
+  readonly createFolder?: () => Promise<UploadOutcome>;
 }
 
 type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
@@ -108,11 +116,14 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
    */
   let queueFor = onePerKey(createQueue);
   let discarded = new AbortController();
-  /** Set while no upload starts because the server could not be reached. */
-  let pause: AbortController | undefined;
+  /** Otherwise, a short interruption would make all uploads fail, one after another. */
+  const pause = createPause({ isOver: isOnline, onOver: pump, wait });
+  /** Number of uploads that were tried during a pause. */
+  let testCount = 0;
 
   const snapshot = (): UploadsSnapshot => ({ uploads: entries.map(({ view }) => view) });
   const isRunning = ({ view }: Entry) => RUNNING.includes(view.status);
+  const waiting = () => entries.filter(({ view }) => view.status === 'queued');
   const find = (id: string) => entries.find(({ view }) => view.id === id);
 
   function createEntry(upload: FileUpload, state: Change = { status: 'queued' }): Entry {
@@ -147,53 +158,39 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
     return true;
   }
 
-  /**
-   * Lets all uploads wait until the server can be reached again. Otherwise a short interruption
-   * would make them fail, one after another.
-   */
-  async function pauseUntilOnline(): Promise<void> {
-    if (pause) return;
-    pause = new AbortController();
-    const { signal } = pause;
-    const isWaiting = () => !signal.aborted && entries.some(({ view }) => view.status === 'queued');
-    let delay = FIRST_CHECK_MS;
-    let isOffline = true;
-    while (isOffline) {
-      await wait(delay, signal);
-      delay = Math.min(2 * delay, MAX_CHECK_DELAY_MS);
-      // A gateway responds with an error while the server behind it cannot be reached.
-      isOffline = isWaiting() && ['offline', 'failed'].includes((await client.list()).kind);
-    }
-    if (signal.aborted) return;
-    endPause();
-    pump();
-  }
-
-  function endPause(): void {
-    pause?.abort();
-    pause = undefined;
+  /** Lets one waiting upload go as a test if the server does not list the files. */
+  async function isOnline(signal: AbortSignal): Promise<boolean> {
+    if (waiting().length === 0) return true;
+    // A gateway responds with an error while the server behind it cannot be reached.
+    if (!['offline', 'failed'].includes((await client.list()).kind)) return true;
+    testCount += 1;
+    // Each time another one, because the server may have a problem with a single file.
+    const entry = waiting()[testCount % waiting().length];
+    return signal.aborted || !entry || runQueued(entry, true);
   }
 
   function pump(): void {
-    if (pause) return;
+    if (pause.isActive()) return;
     const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
-    const free = DEFAULT_CONCURRENCY - running.length;
-    const waiting = entries.filter(({ view }) => view.status === 'queued');
-    for (const entry of waiting.slice(0, free)) void runQueued(entry);
+    const free = Math.max(0, DEFAULT_CONCURRENCY - running.length);
+    for (const entry of waiting().slice(0, free)) void runQueued(entry);
   }
 
-  async function runQueued(entry: Entry): Promise<void> {
+  /** Returns false if the upload has failed because the server cannot be reached. */
+  async function runQueued(entry: Entry, isTest = false): Promise<boolean> {
     const outcome = await run(entry, discarded.signal, 'my-files');
-    if (!entries.includes(entry)) return;
-    if (outcome.kind === 'unwanted') remove(entry);
+    if (!entries.includes(entry)) return true;
+    const isTemporary = outcome.kind === 'failed' && TEMPORARY_FAILURES.includes(outcome.failure);
+    const waitsAgain = isTemporary && (isTest || entry.createFolder !== undefined);
+    if (waitsAgain) updateRow(entry, { status: 'queued', sentBytes: 0 });
+    else if (outcome.kind === 'unwanted') remove(entry);
     else updateRow(entry, finalStateOf(entry, outcome));
-    if (outcome.kind === 'failed') {
-      log(`[library] my-files upload stopped: ${outcome.failure}`);
-      if (TEMPORARY_FAILURES.includes(outcome.failure)) void pauseUntilOnline();
-    }
+    if (outcome.kind === 'failed') log(`[library] my-files upload stopped: ${outcome.failure}`);
     if (outcome.kind === 'skipped') log('[library] my-files upload stopped: duplicate-file');
-    if (outcome.kind === 'done') endPause();
+    if (outcome.kind === 'done') pause.end();
+    if (isTemporary) pause.begin();
     pump();
+    return !isTemporary;
   }
 
   async function uploadDirect(
@@ -215,6 +212,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   ): Promise<UploadOutcome> {
     const { isOwner, upload, view } = entry;
     updateRow(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
+    if (entry.createFolder) return entry.createFolder();
     const begin = () =>
       runFileUpload(options, {
         upload,
@@ -297,6 +295,19 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       const entry = createEntry({ source: '', name, parentId }, { status: 'failed', failure });
       addRows([{ ...entry, retryFolder }]);
     },
+    createFolderWhenOnline(name, parentId, create) {
+      const { promise, resolve } = Promise.withResolvers<MyFilesResult<MyFileNode>>();
+      discarded.signal.addEventListener('abort', () => resolve({ kind: 'signed-out' }));
+      async function createFolder(): Promise<UploadOutcome> {
+        const result = await create();
+        if (result.kind === 'offline') return { kind: 'failed', failure: 'offline' };
+        resolve(result);
+        return { kind: 'unwanted' };
+      }
+      pause.begin();
+      addRows([{ ...createEntry({ source: '', name, parentId }), createFolder }]);
+      return promise;
+    },
 
     choose(id, action, candidateId) {
       const entry = find(id);
@@ -319,7 +330,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       if (entry?.view.status !== 'failed') return false;
       const { upload, retryFolder } = entry;
       if (upload.source === '' && !retryFolder) return false;
-      endPause();
+      pause.end();
       if (retryFolder) {
         updateRow(entry, { status: 'preparing' });
         void retryFolder().finally(() => remove(entry));
@@ -351,7 +362,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       queueFor = onePerKey(createQueue);
       discarded.abort();
       discarded = new AbortController();
-      endPause();
+      pause.end();
       if (entries.length === 0) return;
       entries = [];
       changed();
