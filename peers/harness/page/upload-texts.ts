@@ -17,6 +17,12 @@ const NO_TEAM_SPACE: Bilingual = {
 };
 const COPIED: Bilingual = { zh: '资料会复制到团队空间', en: 'Will be copied to Team Space' };
 
+/** Text for a large file in a folder of Team Space. */
+const LEFT_OUT: Bilingual = {
+  zh: '文件太大，同事只会得到文件夹里的其他文件',
+  en: 'Too large, so your colleagues only get the other files in the folder',
+};
+
 /** The texts for the items of an upload plan. */
 const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
   create: { zh: '新建', en: 'New' },
@@ -151,6 +157,7 @@ export function planName(item: UploadPlanItem): string {
 }
 
 export function planText(item: UploadPlanItem): Bilingual {
+  if (item.reason === 'file-too-large' && item.status === 'warn') return LEFT_OUT;
   const excess = (item.category === 'target' && item.excess) || [];
   const parts = excess.map(({ field, length, limit }) => {
     const { zh, en } = fieldName(field);

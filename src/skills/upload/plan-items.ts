@@ -160,8 +160,10 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
   if (source === 'team-space') {
     const found = surveyCloudFiles(material, facts.teamSpace?.tree);
     const files = found.kind === 'files' ? found.files : [];
-    const item = { ...base, status: 'ok', reason: 'team-space' } as const;
-    return tooLarge(files, MAX_SYNCED_FILE_BYTES) ?? item;
+    const problem = tooLarge(files, MAX_SYNCED_FILE_BYTES);
+    // Colleagues get the other files of a folder.
+    if (problem) return { ...problem, status: kind === 'folder' ? 'warn' : 'block' };
+    return { ...base, status: 'ok', reason: 'team-space' };
   }
   if (!survey || survey.kind === 'unavailable') {
     return blocked(source === 'my-files' ? 'my-files-unavailable' : 'team-space-unavailable');

@@ -166,7 +166,10 @@ test('blocks materials that colleagues would not get', async (t) => {
   state.nodes = [node('talks', null, 'Talks'), video];
   const talks = { ...MATERIAL, source: 'team-space', ref: 'talks' };
   state.assistant = { ...state.assistant, materials: [talks] };
-  assert.deepEqual(await material(), ['block', 'file-too-large', limit, 'talk.mp4']);
+  assert.deepEqual(await material(), ['warn', 'file-too-large', limit, 'talk.mp4']);
+  const talk = { ...talks, kind: 'file', ref: 'video' };
+  state.assistant = { ...state.assistant, materials: [talk] };
+  assert.deepEqual(await material(), ['block', 'file-too-large', limit, 'video']);
   state.assistant = { ...state.assistant, materials };
 
   writeFileSync(join(folder, 'a.txt'), 'aaaa');
