@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { serveForTest } from '../../peers/common/listen.ts';
+import type { NetworkFetch } from '../platform/platform.ts';
 import {
   type AppServerRequest,
   askAppServer,
@@ -78,6 +79,25 @@ test('sends requests as the signed-in user, and no id leads to another path', as
   assert.equal(await ask({ path: ['x'], workspaceSlug: 'other' }), 'signed-out');
   state = SIGNED_IN;
   assert.equal(await ask({ path: ['x'] }), 'signed-out');
+});
+
+test('lets a large transfer take any time, as long as there is progress', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const request: NetworkFetch = async (_, { signal, onSent } = {}) => {
+    async function* steps() {
+      for (const piece of ['{"a":', '1', '}']) {
+        t.mock.timers.tick(40_000);
+        signal?.throwIfAborted();
+        yield Buffer.from(piece);
+      }
+    }
+    t.mock.timers.tick(40_000);
+    onSent?.(1);
+    return new Response(ReadableStream.from(steps()));
+  };
+  const options = { request, url: 'https://app.test', method: 'POST', body: {}, timeoutMs: 60_000 };
+  assert.equal((await sendBounded(options)).kind, 'timeout');
+  assert.equal((await sendBounded({ ...options, limitsSilence: true })).kind, 'answered');
 });
 
 test('limits the time until the body is read, and tells a timeout from a cancelled request', async (t) => {

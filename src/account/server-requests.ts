@@ -37,6 +37,8 @@ export interface AppServerRequest extends ApiPath, ResponseConditions {
   readonly body?: Readonly<Record<string, unknown>> | FormData;
   /** Timeout for each attempt. There is a second one if the server refuses the access token. */
   readonly timeoutMs?: number | undefined;
+  /** True for a large transfer, to limit only the time in which no data is sent or received. */
+  readonly limitsSilence?: boolean | undefined;
   /** Size limit for the response. Default: 32 MiB. */
   readonly maxBytes?: number;
   readonly signal?: AbortSignal;
@@ -72,7 +74,8 @@ export async function askAppServer(
   { appOrigin, session, request }: AppServerAccess,
   options: AppServerRequest | ServerAddressRequest,
 ): Promise<AppServerResponse> {
-  const { method = 'GET', body, timeoutMs, maxBytes, renewsToken = true } = options;
+  const { method = 'GET', body, renewsToken = true } = options;
+  const { timeoutMs, limitsSilence, maxBytes } = options;
   const scope = authorizedScope(session, appOrigin, options);
   if (!scope) return { kind: 'signed-out' };
   const url = 'address' in options ? options.address.href : scope.urlOf(options);
@@ -80,7 +83,7 @@ export async function askAppServer(
     return { kind: 'answered', status: 404, ok: false, body: { error: 'not_found' }, text: '' };
   }
   const signal = options.signal ? AbortSignal.any([scope.signal, options.signal]) : scope.signal;
-  const bounded = { request, url, method, timeoutMs, maxBytes, signal };
+  const bounded = { request, url, method, timeoutMs, limitsSilence, maxBytes, signal };
   try {
     const content = body instanceof FormData ? { form: await encode(body) } : { body };
     const result = await sendAuthorized({
@@ -174,6 +177,8 @@ export interface BoundedRequest {
   readonly url: string;
   readonly method: string;
   readonly timeoutMs?: number | undefined;
+  /** True for a large transfer, to limit only the time in which no data is sent or received. */
+  readonly limitsSilence?: boolean | undefined;
   readonly accessToken?: string | undefined;
   /** Sent as JSON. */
   readonly body?: Readonly<Record<string, unknown>> | readonly unknown[] | undefined;
@@ -218,16 +223,23 @@ export function joinUrl(origin: string, path: string): string {
 /** Sends one JSON request. The timeout includes reading the response body. Never rejects. */
 export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswer> {
   const { request, url, method, timeoutMs = DEFAULT_REQUEST_TIMEOUT_MS } = options;
-  const { accessToken, body, maxBytes, signal } = options;
+  const { limitsSilence = false, accessToken, body, maxBytes, signal } = options;
   const json = body && { type: 'application/json', bytes: JSON.stringify(body) };
   const content = options.form ?? json;
   const controller = new AbortController();
   const abort = () => controller.abort();
   let timedOut = false;
-  const timer = setTimeout(() => {
-    timedOut = true;
-    abort();
-  }, timeoutMs);
+  const startTimer = () =>
+    setTimeout(() => {
+      timedOut = true;
+      abort();
+    }, timeoutMs);
+  let timer = startTimer();
+  const onProgress = () => {
+    if (!limitsSilence) return;
+    clearTimeout(timer);
+    timer = startTimer();
+  };
   signal?.addEventListener('abort', abort);
   if (signal?.aborted) abort();
 
@@ -242,9 +254,9 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
         ...(content && { 'content-type': content.type }),
         ...(accessToken && { authorization: `Bearer ${accessToken}` }),
       },
-      ...(content && { body: content.bytes }),
+      ...(content && { body: content.bytes, onSent: onProgress }),
     });
-    const text = await readText(response, maxBytes);
+    const text = await readText(response, maxBytes, onProgress);
     return { kind: 'answered', status: response.status, body: text, durationMs: durationMs() };
   } catch (cause) {
     if (timedOut) return { kind: 'timeout', timeoutMs, cause, durationMs: durationMs() };

@@ -28,8 +28,8 @@ export interface SkillMarketClient {
   downloadBundle(skillId: string, contentHash: string): Promise<MarketResult<Uint8Array>>;
 }
 
-/** Timeout for downloading a whole skill over a slow connection. */
-const DOWNLOAD_TIMEOUT_MS = 60_000;
+/** Timeout for a download that receives no data. */
+const STALL_MS = 60_000;
 const MARKET_PATH = 'skill-market';
 
 /** Creates the client of the workspace's skill market on the app server. */
@@ -76,7 +76,7 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
       if (grant.kind !== 'ok') return grant;
       const address = parseServerAddress(grant.value.url, access.appOrigin);
       if (grant.value.contentHash !== contentHash || !address) return { kind: 'invalid-response' };
-      return ask({ address, timeoutMs: DOWNLOAD_TIMEOUT_MS }, (body) =>
+      return ask({ address, timeoutMs: STALL_MS, limitsSilence: true }, (body) =>
         archiveDistributedFiles(body, contentHash),
       );
     },

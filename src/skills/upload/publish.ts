@@ -30,7 +30,8 @@ export type SkillPublisher = (
   conditions: ResponseConditions & { readonly workspaceSlug: string },
 ) => Promise<SkillPublishResult>;
 
-const TIMEOUT_MS = 60_000;
+/** Timeout for an upload that sends no data. */
+const STALL_MS = 60_000;
 const SKILL_NAME_TAKEN_CODE = 'skill_name_taken';
 
 export function createSkillPublishClient(access: AppServerAccess): SkillPublisher {
@@ -43,7 +44,8 @@ export function createSkillPublishClient(access: AppServerAccess): SkillPublishe
       method: 'POST',
       path: ['skills'],
       body,
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: STALL_MS,
+      limitsSilence: true,
       ...conditions,
     });
     if (response.kind === 'signed-out') return response;
