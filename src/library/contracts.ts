@@ -142,7 +142,7 @@ export interface MaterialSpace {
   owner: MyFilesClient['owner'];
   list(): Promise<MyFilesListResult>;
   ensure: MyFilesCache['ensure'];
-  /** Folder of the file space on this computer. It is deleted when another user signs in. */
+  /** Folder of the file space on this computer. It is deleted at sign-out. */
   readonly directory: string;
 }
 

@@ -17,8 +17,8 @@ export interface SavedListing {
 
 /**
  * The folder of a file space on this computer. It holds the last listing, for use without a connection,
- * and copies of files. It belongs to one owner, and is deleted when another user signs in. Operations
- * run one after another and never reject.
+ * and copies of files. It belongs to one owner, and is deleted at sign-out. Operations run one after
+ * another and never reject.
  */
 export interface MyFilesOfflineStore {
   readonly directory: string;

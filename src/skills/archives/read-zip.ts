@@ -44,8 +44,8 @@ const FILE_TYPE = 0xf000;
 const SYMBOLIC_LINK = 0xa000;
 
 /**
- * Reads all entries of a ZIP archive. With `untrustedLocal`, checks limits before it unpacks
- * anything, and leaves out folders. A damaged archive can also cause errors of `Buffer` and zlib.
+ * Reads all entries of a ZIP archive. With `untrustedLocal`, checks the limits before it unpacks each
+ * entry, and leaves out folders. A damaged archive can also cause errors of `Buffer` and zlib.
  */
 export function readZipEntries(bundle: Uint8Array, untrustedLocal = false): readonly ZipEntry[] {
   const zip = Buffer.from(bundle.buffer, bundle.byteOffset, bundle.byteLength);

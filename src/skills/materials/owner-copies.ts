@@ -79,7 +79,7 @@ export function createOwnerCopies(
     }
   }
 
-  /** Adds markers. Returns only the new ones. */
+  /** Adds markers for these values, and returns them, also if some existed before. */
   async function mark(values: readonly string[]): Promise<Revocations> {
     const markers = markersOf(values);
     await writeRevocations(directory, markers.union(await readRevocations(directory)));

@@ -14,7 +14,7 @@ import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
 import { contentHashOf, isAlreadyUploaded, type SurveyedFile } from './survey.ts';
-import { findFreeName, folderSegment } from './target-names.ts';
+import { findFreeName, toTeamSpaceName } from './target-names.ts';
 
 export interface UploadSpaces {
   readonly teamSpace: Pick<MyFilesService, 'list' | 'createFolder'> &
@@ -126,7 +126,7 @@ async function send(
     UPLOAD_MATERIALS_FOLDER,
     UPLOAD_MATERIALS_FOLDER,
   );
-  const homeName = folderSegment(assistantName);
+  const homeName = toTeamSpaceName(assistantName);
   /** False for a folder that another assistant uses as a material. Nothing may be added to it. */
   const isAssistantFolder = ({ id }: MyFileNode) => !materialsOfOthers?.has(id);
   const home = await findOrCreateFolder(space, root.id, homeName, assistantName, isAssistantFolder);
@@ -163,7 +163,7 @@ async function send(
     const key = materialKey(material);
     const target: FileTarget = {
       folderId: home.id,
-      name: findName(tree, home.id, folderSegment(name), isFree).name,
+      name: findName(tree, home.id, toTeamSpaceName(name), isFree).name,
       earlier: earlier && isFree(earlier) ? earlier : undefined,
       mayReplace: earlier !== undefined && isOurs(earlier),
       mayUseDuplicate: (node) => isFree(node) && isShort(node) && !teamMaterials.has(node.id),
@@ -187,7 +187,7 @@ async function send(
     // Another folder with this name belongs to another assistant with the same name.
     const folder = isInPlace
       ? earlier
-      : await findOrCreateFolder(space, home.id, folderSegment(name), name, () => false);
+      : await findOrCreateFolder(space, home.id, toTeamSpaceName(name), name, () => false);
     await onPlaced(materialKey(material), folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;

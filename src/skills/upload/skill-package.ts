@@ -49,7 +49,7 @@ export async function readSkillPackage(folder: string): Promise<OwnSkillPackage>
   try {
     const files = await collect(folder);
     const skillMd = files.find(({ path }) => path === SKILL_FILE);
-    if (!skillMd || !hasValidDescription(skillMd.content)) throw new Refused('package-frontmatter');
+    if (!skillMd || !hasValidFrontmatter(skillMd.content)) throw new Refused('package-frontmatter');
     checkPortable(files);
     if (storedZipSize(files) > SKILL_UPLOAD_LIMITS.zipBytes) throw new Refused('package-too-large');
     return {
@@ -113,7 +113,7 @@ function checkPortable(files: readonly SkillFile[]): void {
 }
 
 /** The market allows longer names, but colleagues' apps drop an assistant with such a skill. */
-function hasValidDescription(skillMd: Uint8Array): boolean {
+function hasValidFrontmatter(skillMd: Uint8Array): boolean {
   const skill = skillFromFrontmatter(readFrontmatter(decodeUtf8(skillMd)));
   return (
     skill !== undefined &&

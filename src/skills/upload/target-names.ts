@@ -3,7 +3,7 @@ import { onePerKey } from '../../common/one-per-key.ts';
 import { MAX_MATERIAL_NAME_LENGTH } from '../assistants/records.ts';
 
 /** Turns a name into one that Team Space and the apps of colleagues accept. */
-export function folderSegment(name: string): string {
+export function toTeamSpaceName(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are replaced too.
   const safe = name.replace(/[\0-\x1f\x7f/\\]/g, '_').trim();
   const segment = shortenFileName(safe, MAX_MATERIAL_NAME_LENGTH).trim();
@@ -32,7 +32,7 @@ export function createTargetNames(): (names: readonly string[]) => readonly stri
       const given = namesIn(names.slice(0, depth).join('\0'));
       const taken = () => [...given.values()].map((other) => other.toLowerCase());
       const target =
-        given.get(name) ?? findFreeName(folderSegment(name), (free) => taken().includes(free));
+        given.get(name) ?? findFreeName(toTeamSpaceName(name), (free) => taken().includes(free));
       given.set(name, target);
       return target;
     });

@@ -70,5 +70,5 @@ export type CurrentWorkspaceResult =
 
 export type RevealResult =
   | { readonly ok: true }
-  /** 'not-listed': the path is not in the last view. */
+  /** 'not-listed': a new view does not contain the path. */
   | { readonly ok: false; readonly code: WorkspaceFailureCode | 'not-listed' };
