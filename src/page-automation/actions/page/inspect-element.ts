@@ -1,4 +1,7 @@
-import { secretFields } from '../../secrets/page/secret-fields.ts';
+import type { secretFields as SecretFields } from '../../secrets/page/secret-fields.ts';
+
+/** Added by `pageFunction`. An import would fail in the built app, where all pages' code is in one folder. */
+declare const secretFields: typeof SecretFields;
 
 /**
  * Describes an element: its texts, whether it is for secrets, and whether an action on it would

@@ -1,4 +1,4 @@
-import { secretFields } from '../../secrets/page/secret-fields.ts';
+import type { secretFields as SecretFields } from '../../secrets/page/secret-fields.ts';
 import type {
   TableKind,
   TableScan,
@@ -6,6 +6,9 @@ import type {
   TableScanResult,
   TableScanRow,
 } from '../table-scan.ts';
+
+/** Added by `pageFunction`. An import would fail in the built app, where all pages' code is in one folder. */
+declare const secretFields: typeof SecretFields;
 
 /**
  * Describes the tables of a page. Called on an element, describes the table around or inside it.
