@@ -1,16 +1,22 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createNavigation } from './navigation.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { createNavigation, type Navigation } from './navigation.ts';
 import type { View } from './view.ts';
 
-test('finishes a load within the page, even if the event arrives before the response', async () => {
+const ADDRESS = 'http://shop.test/#part';
+
+/** Returns the navigation of a view whose page reports the events while a load is requested. */
+function createTestNavigation(events: {
+  readonly beforeRequest?: string;
+  readonly beforeResponse?: string;
+}): { readonly navigation: Navigation; readonly report: (event: string | undefined) => void } {
   const listeners = new Map<string, (event: object) => void>();
-  const address = 'http://shop.test/#part';
+  const report = (event = '') => listeners.get(event)?.({ frameId: 'f', url: ADDRESS });
   const session = {
     on: (name: string, listener: (event: object) => void) => listeners.set(name, listener),
     async send(method: string) {
-      if (method !== 'Page.navigate') return {};
-      listeners.get('Page.navigatedWithinDocument')?.({ frameId: 'f', url: address });
+      if (method === 'Page.navigate') report(events.beforeResponse);
       return { frameId: 'f' };
     },
   };
@@ -18,11 +24,29 @@ test('finishes a load within the page, even if the event arrives before the resp
   const navigation = createNavigation({
     withView: (work) => work(view),
     addressOf: ({ url }) => url,
-    prepare: async (_view, requested) => requested,
+    async prepare(_view, address) {
+      report(events.beforeRequest);
+      return address;
+    },
     expect() {},
     onListenerError: assert.ifError,
   });
   navigation.follow(view);
-  await navigation.load(address);
-  assert.equal(navigation.loading(), false);
-});
+  return { navigation, report };
+}
+
+for (const event of ['Page.navigatedWithinDocument', 'Page.frameStoppedLoading']) {
+  test(`ends a load within the page with ${event}, also before the response`, async () => {
+    const early = createTestNavigation({ beforeResponse: event });
+    await early.navigation.load(ADDRESS);
+    assert.equal(early.navigation.loading(), false);
+
+    // This event is about something that the page did itself.
+    const late = createTestNavigation({ beforeRequest: event });
+    const loaded = late.navigation.load(ADDRESS);
+    await nextTurn();
+    assert.equal(late.navigation.loading(), true);
+    late.report(event);
+    await loaded;
+  });
+}

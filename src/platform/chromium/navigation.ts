@@ -14,8 +14,11 @@ interface Load {
   readonly fail: (code: string) => void;
   /** The browser's ID of the load, once the browser has accepted it. */
   loaderId?: string | undefined;
-  /** True if the page has navigated within its document before the browser accepted the load. */
-  hasMovedWithinPage?: boolean;
+  /**
+   * True if a navigation within the page has ended since the load was requested. On a busy computer,
+   * that event can arrive before the response to the request.
+   */
+  hasEndedWithinPage?: boolean;
 }
 
 /**
@@ -113,13 +116,19 @@ export function createNavigation(options: {
     const before = frame?.loaderId;
     // An endless script in the current page would keep the next one from starting.
     void endEndlessScript(view.session, () => load !== current || frame?.loaderId !== before);
+    load.hasEndedWithinPage = false;
     const result = await view.session.send('Page.navigate', { url }).catch(() => undefined);
     if (load !== current) return;
     const failure = result ? result.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));
     load.loaderId = result?.loaderId ?? WITHIN_PAGE;
-    const isWithinPage = load.loaderId === WITHIN_PAGE && load.hasMovedWithinPage;
+    const isWithinPage = load.loaderId === WITHIN_PAGE && load.hasEndedWithinPage;
     if (load.loaderId === loadedId || isWithinPage) settle();
+  }
+
+  function endWithinPage(): void {
+    if (current?.loaderId === WITHIN_PAGE) settle();
+    else if (current) current.hasEndedWithinPage = true;
   }
 
   function settle(): void {
@@ -147,13 +156,11 @@ export function createNavigation(options: {
       session.on('Page.navigatedWithinDocument', ({ frameId: id, url }) => {
         if (id !== frameId) return;
         if (frame) frame = { ...frame, url, urlFragment: '' };
-        if (current?.loaderId === WITHIN_PAGE) settle();
-        // On a busy computer, this event can arrive before the response to `Page.navigate`.
-        else if (current) current.hasMovedWithinPage = true;
+        endWithinPage();
       });
       session.on('Page.frameStoppedLoading', ({ frameId: id }) => {
         // The page has canceled the navigation, which no other event reports.
-        if (id === frameId && current?.loaderId === WITHIN_PAGE) settle();
+        if (id === frameId) endWithinPage();
       });
       session.on('Page.lifecycleEvent', ({ frameId: id, loaderId, name }) => {
         if (id !== frameId || name !== 'load' || address() === '') return;
