@@ -19,7 +19,7 @@ export async function createInstalledResources(
   const code = join(resources, 'app');
   copy('build', resources);
   copy('build/app-icon.png', join(resources, 'icon.png'));
-  for (const folder of ['build', 'src']) copy(folder, join(code, folder));
+  copy('build', join(code, 'build'));
   const { type, main } = readJson('package.json');
   writeFileSync(join(code, 'package.json'), JSON.stringify({ ...description, type, main }));
   return code;
@@ -66,9 +66,13 @@ function shippedPackages(): readonly string[] {
     .filter((path) => existsSync(join(root, path)));
 }
 
+/** Folder from which the package "node" has copied its program. */
+const SECOND_NODE = join(root, 'node_modules', 'node', 'node_modules');
+
 function copy(path: string, target: string): void {
   cpSync(join(root, path), target, {
     recursive: true,
+    filter: (source) => source !== SECOND_NODE,
     verbatimSymlinks: true,
     // Saves disk space on file systems that support it.
     mode: constants.COPYFILE_FICLONE,

@@ -18,7 +18,7 @@ const node = join(packages, 'node', 'bin', windows ? 'node.exe' : 'node');
 
 installPackages();
 const [script, ...args] = process.argv.slice(2);
-if (script) runScript(script, args, { ...process.env, ORVANE_BROWSER: findBrowser() });
+if (script) runScript(script, args, { ...environment(), ORVANE_BROWSER: findBrowser() });
 
 function installPackages() {
   const stamp = join(packages, '.installed-lock');
@@ -37,6 +37,16 @@ function installPackages() {
   // An install script brings Node.js, and some people have turned these scripts off.
   if (!existsSync(node) && !npm('rebuild', 'node', '--ignore-scripts=false')) process.exit(1);
   writeFileSync(stamp, lock);
+}
+
+/**
+ * Returns the environment for the script. Its requests to local servers must not go to a proxy, which
+ * Node.js takes from the environment if NODE_USE_ENV_PROXY is set.
+ */
+function environment() {
+  const own = process.env.no_proxy || process.env.NO_PROXY;
+  const exceptions = own === '*' ? own : [own, '127.0.0.1'].filter(Boolean).join();
+  return { ...process.env, no_proxy: exceptions, NO_PROXY: exceptions };
 }
 
 /** Returns the browser from ORVANE_BROWSER, or the first installed one that can run the app. */
