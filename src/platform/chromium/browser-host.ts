@@ -226,10 +226,17 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     throw new Error('The browser is not running.');
   }
 
+  /** Returns the running browser, after waiting for one that is starting. */
+  async function untilRun(): Promise<BrowserRun> {
+    await starting?.settled;
+    return requireRun();
+  }
+
   /** Returns an open window, or a hidden one if there is none. */
-  function anyWindow(): Promise<BrowserWindow> {
+  async function anyWindow(): Promise<BrowserWindow> {
+    const { spareWindow } = await untilRun();
     const [owned] = windows;
-    return owned?.opening ?? requireRun().spareWindow();
+    return owned?.opening ?? spareWindow();
   }
 
   async function openPageWithoutWindow(url: string): Promise<WindowlessPage> {
@@ -240,7 +247,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   const partition = (name: string) =>
     createPartition(async (work) => {
-      const present = requireRun().viewIn(name);
+      const present = (await untilRun()).viewIn(name);
       if (present) return work(present.session);
       const { openView } = await anyWindow();
       const view = await openView({ partition: name, position: { layer: 'behind' } });
@@ -318,7 +325,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     }),
     clipboard: Object.freeze({
       async writeText(text: string) {
-        await requireRun().runScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
+        const { runScript } = await untilRun();
+        await runScript(`navigator.clipboard.writeText(${JSON.stringify(text)})`);
       },
     }),
     async showNotification(text: NotificationText) {

@@ -61,14 +61,18 @@ test("accepts host rules of developers, and requests pages in the app's language
   assert.equal(await user.evaluate(month), '一月');
 });
 
-test('starts with Chinese letters in the path of the profile, without a UTF-8 locale', async (t) => {
+test('starts with a copied profile, Chinese letters in its path, and no UTF-8 locale', async (t) => {
   const { LC_ALL } = process.env;
   process.env.LC_ALL = 'C';
   t.after(() => {
     if (LC_ALL === undefined) delete process.env.LC_ALL;
     else process.env.LC_ALL = LC_ALL;
   });
-  const own = createTestBrowser({ profileDirectory: join(settings, '浏览器') });
+  const profileDirectory = join(settings, '浏览器');
+  mkdirSync(profileDirectory);
+  // Lock of a killed browser in a data folder that was copied without links.
+  writeFileSync(join(profileDirectory, 'SingletonLock'), 'name-1');
+  const own = createTestBrowser({ profileDirectory });
   t.after(own.end);
   await own.host.start();
   const window = own.openFor(t);

@@ -40,6 +40,8 @@ export function prepareFirstWindow(profileDirectory: string): void {
     ...preferences,
     // Otherwise any frame could open the user's mail program, also while the agent browses.
     policy: { ...policy, url_blocklist: ['mailto:*'] },
+    // The outer page has the language of the app, so the browser would offer to translate it.
+    translate: { enabled: false },
     partition: { ...partition, per_host_zoom_levels: {} },
     browser: { ...browser, app_window_placement: { [`_${windowClass()}`]: placement } },
   });

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -11,13 +12,13 @@ await build();
 const browser = createTestBrowser();
 const { host, profileDirectory } = browser;
 const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
+await once(server, 'listening');
 const sockets: ServerSocket[] = [];
 server.on('connection', (socket) => {
   sockets.push(socket);
   for (const message of ['one', Buffer.from([1, 2, 3]), 'three']) socket.send(message);
   socket.on('message', (data, binary) => socket.send(data, { binary }));
 });
-before(() => host.start());
 after(async () => {
   for (const socket of sockets) socket.terminate();
   server.close();
@@ -48,6 +49,18 @@ function openSocketPage() {
   page.tell(`ws://127.0.0.1:${Object(server.address()).port}/`);
   return { ...page, received, ends: () => ends };
 }
+
+let earlyPage: ReturnType<typeof openSocketPage>;
+before(async () => {
+  const started = host.start();
+  earlyPage = openSocketPage();
+  await started;
+});
+
+test('opens a hidden page that was requested while the browser started', async () => {
+  await eventually(() => earlyPage.received.length === 3);
+  earlyPage.close();
+});
 
 test('exchanges messages with a hidden page in their order, also without a window', async () => {
   const window = browser.open();
