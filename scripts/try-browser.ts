@@ -22,7 +22,7 @@ const browser = createBrowserHost({
   executable,
   partitionsDirectory: join(profileDirectory, 'Partitions'),
   profileDirectory,
-  usesKeychain: true,
+  keychain: 'default',
   headless: true,
   extraArguments: ['--password-store=basic', '--use-mock-keychain'],
   graphicsLevel: () => 'default',

@@ -48,6 +48,7 @@ function openGate(changes: GateChanges = {}) {
     offerWebImport: async () => {},
     onAdmitted: () => {},
     quit: did('quit'),
+    needsRestartForKeychain: () => false,
     restartApp: did('start again'),
     log: () => {},
     reportError: () => {},
@@ -196,6 +197,14 @@ test('restarts the app if a session can be read that was unreadable at the start
   await gate.left;
   assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'start again']);
   assert.equal(gate.wall.admitted, false);
+});
+
+test('restarts the app after a sign-in if the browser has started without the keychain', async () => {
+  const gate = openGate({ needsRestartForKeychain: () => true });
+  await startSignIn(gate);
+  gate.finishLogin(BEN);
+  await gate.left;
+  assert.deepEqual(gate.done, ['pre-warm', 'summon', 'splash', 'start again']);
 });
 
 test('shows what fits the harness behind the page after sign-in', async () => {

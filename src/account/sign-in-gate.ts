@@ -45,6 +45,8 @@ export interface SignInGateOptions {
   readonly onAdmitted: () => void;
   /** Quits the app, and ends a harness that was started behind the sign-in page. */
   readonly quit: () => void;
+  /** Returns true if the user has unlocked the keychain after the browser's start. */
+  readonly needsRestartForKeychain: () => boolean;
   /** Ends the app and starts it again. */
   readonly restartApp: () => void;
   readonly reportError: (error: unknown) => void;
@@ -105,9 +107,10 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
         if (!quitting()) options.quit();
         return;
       }
-      if (kind === 'restored') {
+      if (kind === 'restored' || options.needsRestartForKeychain()) {
         // Restart, because the browser process has also started without the keychain. It would
-        // treat the cookies of all websites as damaged, and delete them.
+        // treat the cookies of all websites as damaged and delete them, and save new ones with a
+        // key that everybody knows.
         window.showSplash();
         options.restartApp();
         return;

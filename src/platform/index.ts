@@ -3,7 +3,12 @@ import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { basename, join } from 'node:path';
 import type { Log } from '../common/log.ts';
 import { setAsideUnless } from '../common/set-aside.ts';
-import { type BrowserHost, createBrowserHost, windowClass } from './chromium/index.ts';
+import {
+  type BrowserHost,
+  type BrowserKeychain,
+  createBrowserHost,
+  windowClass,
+} from './chromium/index.ts';
 import { createApplication } from './desktop/application.ts';
 import { setDockBadge } from './desktop/badge.ts';
 import { installedBrowsers } from './desktop/browsers.mjs';
@@ -57,6 +62,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
   });
 
   let host: BrowserHost | undefined;
+  let keychain: BrowserKeychain = 'default';
   /** Created at the first use, because the app's name and folders must be set before. */
   function browser(): BrowserHost {
     if (host) return host;
@@ -64,12 +70,13 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     const partitionsDirectory = join(identity.path('userData'), PARTITIONS_FOLDER);
     for (const path of [profileDirectory, partitionsDirectory]) setAsideUnless('folder', path);
     const executable = requireBrowser(settings.browser);
+    keychain = chooseKeychain();
     host = createBrowserHost({
       executable,
       profileDirectory,
       partitionsDirectory,
       headless: settings.headless,
-      usesKeychain: realSystem !== 'linux' || !secretStore.isDeclined(),
+      keychain,
       extraArguments: settings.browserArguments,
       realSystem,
       presentedSystem,
@@ -87,6 +94,11 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       log,
     });
     return host;
+  }
+
+  function chooseKeychain(): BrowserKeychain {
+    if (realSystem !== 'linux' || settings.secretStore === 'data-directory') return 'default';
+    return secretStore.isEncryptionAvailable() ? 'secret-service' : 'unavailable';
   }
 
   const tools = createDesktopTools({ system: realSystem, standIn: settings.desktopTools });
@@ -149,6 +161,8 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       ...createFileDialogs({ tools, showMessage, language: () => identity.language }),
     },
     secretStore,
+    needsRestartForKeychain: () =>
+      keychain === 'unavailable' && secretStore.isEncryptionAvailable(),
     notifications,
     request,
     updater: createUpdater({

@@ -23,6 +23,11 @@ export interface Platform {
   readonly dialogs: Dialogs;
   readonly clipboard: { writeText(text: string): Promise<void> };
   readonly secretStore: SecretStore;
+  /**
+   * Returns true if the user has unlocked the keychain after the browser's start. Until the app is
+   * started again, the browser does not protect the logins of websites.
+   */
+  needsRestartForKeychain(): boolean;
   readonly notifications: Notifications;
   readonly pageRequests: PageRequests;
   /** Sends a request through the system's proxy, without cookies and without a cache. */

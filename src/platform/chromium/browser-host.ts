@@ -34,6 +34,7 @@ import { showNotification } from './notifications.ts';
 import { OUTER_ORIGIN, type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
+import type { BrowserKeychain } from './password-store.ts';
 import { showMessage } from './show-message.ts';
 import { startBrowser } from './start-browser.ts';
 import { createTheme } from './theme.ts';
@@ -45,11 +46,7 @@ export interface BrowserHostOptions {
   readonly pageOrigin?: string | undefined;
   readonly executable: string;
   readonly profileDirectory: string;
-  /**
-   * False if the user has declined to unlock the keychain, because the browser would ask again. Only
-   * Linux has this choice.
-   */
-  readonly usesKeychain: boolean;
+  readonly keychain: BrowserKeychain;
   readonly headless: boolean;
   readonly extraArguments: readonly string[];
   readonly realSystem: SystemName;

@@ -9,8 +9,8 @@ export interface BrowserSwitchesOptions {
   /** True if the browser must be an X11 program, also on a Wayland desktop. */
   readonly usesX11: boolean;
   readonly graphicsLevel: () => GraphicsLevel;
-  /** False if the browser must not ask the user to unlock the keychain. */
-  readonly usesKeychain: boolean;
+  /** Keyring for the key of the browser's cookies. By default, the browser chooses. */
+  readonly passwordStore: string | undefined;
   readonly extraArguments: readonly string[];
 }
 
@@ -30,7 +30,7 @@ const X11_SWITCH = '--ozone-platform=x11';
 
 /** Returns the browser's command line. */
 export function browserSwitches(options: BrowserSwitchesOptions): readonly string[] {
-  const { language } = options;
+  const { language, passwordStore } = options;
   const isRoot = process.getuid?.() === 0;
   return joinListSwitches([
     '--remote-debugging-pipe',
@@ -82,7 +82,7 @@ export function browserSwitches(options: BrowserSwitchesOptions): readonly strin
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
     ...GRAPHICS_SWITCHES[options.graphicsLevel()],
-    ...(options.usesKeychain ? [] : ['--password-store=basic']),
+    ...(passwordStore ? [`--password-store=${passwordStore}`] : []),
     ...(options.usesX11 ? [X11_SWITCH] : []),
     ...options.extraArguments,
   ]);

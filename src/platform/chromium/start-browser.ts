@@ -20,10 +20,12 @@ import {
 import { prepareFirstWindow } from './first-window.ts';
 import { protectKeychainCookies } from './keychain-cookies.ts';
 import { endBlockingBrowsers, endOtherBrowsers } from './other-browsers.ts';
+import { type BrowserKeychain, passwordStoreFor } from './password-store.ts';
 import { removeForeignLock } from './profile-lock.ts';
 
 export interface StartBrowserOptions
-  extends Omit<BrowserProcessOptions, 'usesX11' | 'environment'> {
+  extends Omit<BrowserProcessOptions, 'usesX11' | 'environment' | 'passwordStore'> {
+  readonly keychain: BrowserKeychain;
   readonly partitionsDirectory: string;
   /** Called when the user has quit the browser while it started. */
   readonly quit: () => void;
@@ -52,8 +54,7 @@ export async function startBrowser<Result>(
   for (;;) {
     removeForeignLock(profileDirectory);
     cancel.throwIfAborted();
-    const environment = prepareProfile(options);
-    const attempt = launchBrowser({ ...options, usesX11, environment });
+    const attempt = launchBrowser({ ...options, ...prepareProfile(options), usesX11 });
     try {
       // An old browser may never finish `begin`, so its version is checked at the same time.
       const [result] = await Promise.all([begin(attempt), checkVersion(attempt)]);
@@ -145,17 +146,25 @@ async function checkVersion({ connection }: BrowserProcess): Promise<void> {
   }
 }
 
-/** Prepares the profile for a start, and returns the environment for the browser. */
-function prepareProfile(options: StartBrowserOptions): NodeJS.ProcessEnv {
-  const { profileDirectory } = options;
+/** Prepares the profile for a start, and returns what the browser must know about it. */
+function prepareProfile(
+  options: StartBrowserOptions,
+): Pick<BrowserProcessOptions, 'environment' | 'passwordStore'> {
+  const { profileDirectory, keychain } = options;
+  const hasKeychain = keychain !== 'unavailable';
   try {
     prepareFirstWindow(profileDirectory);
     deleteCrashReports(profileDirectory);
-    protectKeychainCookies(options.partitionsDirectory, options.usesKeychain);
+    protectKeychainCookies(options.partitionsDirectory, hasKeychain);
     if (freeBytesOf(statfsSync(profileDirectory)) < MINIMUM_DISK_SPACE) {
       throw new Error('The disk is full.');
     }
-    return options.system.environment(profileDirectory, options.language);
+    const chosen = keychain === 'default' ? undefined : passwordStoreFor(profileDirectory);
+    return {
+      environment: options.system.environment(profileDirectory, options.language),
+      // Otherwise the browser would ask the user to unlock the keychain, which they have declined.
+      passwordStore: hasKeychain ? chosen : 'basic',
+    };
   } catch (error) {
     throw new StartProblem(dataFolderUnusable(profileDirectory), describeError(error));
   }

@@ -37,7 +37,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
     executable: process.env.ORVANE_BROWSER ?? 'chromium',
     profileDirectory,
     partitionsDirectory,
-    usesKeychain: true,
+    keychain: 'default',
     headless: true,
     extraArguments: [
       '--remote-debugging-port=0',

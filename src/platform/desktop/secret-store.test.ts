@@ -45,7 +45,6 @@ test('keeps the key of a locked keychain, and asks again only when the user need
     assert.equal(store.isEncryptionAvailable(), false);
     assert.throws(() => store.decryptString(sealed), /dismissed/);
   }
-  assert.equal(store.isDeclined(), true);
   assert.equal(keyring.questions, 1);
   assert.equal(store.unlock(), false);
   assert.equal(keyring.questions, 2);

@@ -18,10 +18,7 @@ const DECLINED_FOR_MS = 5 * 60_000;
 export function createSecretStore(
   keys: KeyStore,
   now: () => number = () => performance.now(),
-): SecretStore & {
-  /** Returns whether the user declines to unlock the keychain. Asks them if it is still unknown. */
-  isDeclined(): boolean;
-} {
+): SecretStore {
   let cachedKey: Buffer | undefined;
   let declined: { readonly until: number; readonly error: unknown } | undefined;
 
@@ -49,7 +46,6 @@ export function createSecretStore(
 
   return Object.freeze({
     isEncryptionAvailable,
-    isDeclined: () => !isEncryptionAvailable() && declined !== undefined,
     unlock() {
       declined = undefined;
       return isEncryptionAvailable();

@@ -152,6 +152,7 @@ export function createAccount(
     onAdmitted: sessionListeners.signedIn,
     offerWebImport: () => webImport.maybeImportWebHome(),
     quit: () => platform.application.quit(),
+    needsRestartForKeychain: platform.needsRestartForKeychain,
     restartApp: () => void restartApp(core),
     reportError,
     log,
