@@ -19,7 +19,7 @@ await build();
 mkdirSync(cache, { recursive: true });
 const profileDirectory = mkdtempSync(`${PREPARED_PROFILE}-`);
 const browser = createBrowserHost({
-  executable,
+  executables: [executable],
   partitionsDirectory: join(profileDirectory, 'Partitions'),
   profileDirectory,
   keychain: 'default',

@@ -32,7 +32,6 @@ import { createSystemProxy } from './desktop/system-proxy.ts';
 import { createSystemTools } from './desktop/system-tools.ts';
 import { showTray } from './desktop/tray.ts';
 import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
-import { browserMissing, StartProblem } from './start-problem.ts';
 import { isBeingReplaced } from './updater/swap.ts';
 import { createUpdater } from './updater/updater.ts';
 
@@ -69,10 +68,9 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     const profileDirectory = join(identity.path('userData'), 'browser');
     const partitionsDirectory = join(identity.path('userData'), PARTITIONS_FOLDER);
     for (const path of [profileDirectory, partitionsDirectory]) setAsideUnless('folder', path);
-    const executable = requireBrowser(settings.browser);
     keychain = chooseKeychain();
     host = createBrowserHost({
-      executable,
+      executables: settings.browser === undefined ? installedBrowsers() : [settings.browser],
       profileDirectory,
       partitionsDirectory,
       headless: settings.headless,
@@ -87,9 +85,9 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       iconPath: identity.icon,
       ownPagesDirectory: identity.resourcesDirectory,
       quit: () => application.quit(),
-      openElsewhere(address) {
+      openElsewhere(address, program) {
         // Only macOS leads users here who want an empty window of their own browser.
-        if (address || realSystem === 'darwin') void tools.openUserBrowser(executable, address);
+        if (address || realSystem === 'darwin') void tools.openUserBrowser(program, address);
       },
       log,
     });
@@ -204,10 +202,4 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     partition: (name) => browser().partition(name),
   };
   return Object.freeze(platform);
-}
-
-function requireBrowser(chosen: string | undefined): string {
-  const executable = chosen ?? installedBrowsers()[0];
-  if (executable) return executable;
-  throw new StartProblem(browserMissing);
 }

@@ -33,18 +33,13 @@ export const browserUnsuitable: Bilingual = {
   en: 'This browser lacks a feature that Orvane AI needs, or a policy of your company has turned it off. Update the browser or install Google Chrome. On a company’s computer, ask your administrator.',
 };
 
-export function browserOutdated({
-  found,
-  needed,
-}: {
-  readonly found: number;
-  readonly needed: number;
-}): Bilingual {
-  return {
-    zh: `Orvane AI 需要 ${needed} 或更高版本的浏览器，而这台电脑上的是 ${found}。请更新浏览器，然后重新打开 Orvane AI。`,
-    en: `Orvane AI needs version ${needed} or later of the browser, but this computer has version ${found}. Update the browser, then open Orvane AI again.`,
-  };
-}
+/** Earlier versions lack features that the window needs. */
+export const OLDEST_BROWSER_VERSION = 150;
+
+export const browserOutdated: Bilingual = {
+  zh: `浏览器版本太旧。Orvane AI 需要 ${OLDEST_BROWSER_VERSION} 或更高版本。请更新浏览器，然后重新打开 Orvane AI。`,
+  en: `The browser is too old. Orvane AI needs version ${OLDEST_BROWSER_VERSION} or later. Update the browser, then open Orvane AI again.`,
+};
 
 export function dataFolderUnusable(path: string): Bilingual {
   return {

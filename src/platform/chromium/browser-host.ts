@@ -44,7 +44,8 @@ import { openWindowlessPage, type WindowlessPage } from './windowless-page.ts';
 export interface BrowserHostOptions {
   /** Origin of the page for which the app opens its windows. */
   readonly pageOrigin?: string | undefined;
-  readonly executable: string;
+  /** Installed browsers, with the preferred one first. */
+  readonly executables: readonly string[];
   readonly profileDirectory: string;
   readonly keychain: BrowserKeychain;
   readonly headless: boolean;
@@ -68,9 +69,9 @@ export interface BrowserHostOptions {
   readonly quit: () => void;
   /**
    * Called with the address of a window that somebody else has opened in the app's browser, or with
-   * "" for an empty one. That window is closed.
+   * "" for an empty one. That window is closed. The program is the browser that runs the app.
    */
-  readonly openElsewhere: (address: string) => void;
+  readonly openElsewhere: (address: string, program: string) => void;
   readonly log: Log;
 }
 
@@ -195,7 +196,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       },
       onForeignWindow(address) {
         if (address.startsWith(OUTER_ORIGIN)) reopened.emit();
-        else options.openElsewhere(/^https?:/.test(address) ? address : '');
+        else options.openElsewhere(/^https?:/.test(address) ? address : '', process.executable);
       },
       isAppOrigin: (origin) =>
         [...windows].some(({ window }) => URL.parse(window.page.address)?.origin === origin),

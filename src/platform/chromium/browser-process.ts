@@ -23,6 +23,7 @@ export interface BrowserProcessOptions extends BrowserSwitchesOptions {
 }
 
 export interface BrowserProcess {
+  readonly executable: string;
   readonly connection: ProtocolConnection;
   /** Fires when the process has ended, for any reason. */
   readonly ended: AbortSignal;
@@ -114,6 +115,7 @@ export function launchBrowser(options: BrowserProcessOptions): BrowserProcess {
   });
 
   return {
+    executable: options.executable,
     connection,
     ended: endController.signal,
     exitCode: () => child.exitCode,

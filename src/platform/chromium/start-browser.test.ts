@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { build } from '../../../scripts/build.ts';
-import { explainStartFailure } from './start-browser.ts';
-import { createTestBrowser } from './test-browser.ts';
+import { folderWith } from '../../../tests/support/folder.ts';
+import { explainStartFailure } from './explain-start-failure.ts';
+import { createTestBrowser, type TestBrowser } from './test-browser.ts';
+
+await build();
 
 const NO_CONNECTION = 'DevTools remote debugging is disallowed by the system admin.';
 
@@ -34,31 +36,60 @@ test("tells why a browser did not start from the browser's own messages", () => 
 });
 
 test('tells at once that a policy forbids the connection, or that the browser is too old', async (t) => {
-  await build();
-  const forbidden = createFakeBrowser(t, `console.error(${JSON.stringify(NO_CONNECTION)});`);
+  const forbidden = createBrowser(t, [fakeBrowser(t, FORBIDDEN)]);
   await assert.rejects(forbidden.host.start(), /Ask your administrator.*disallowed/s);
-  const old = createFakeBrowser(
-    t,
-    `require('node:fs').createReadStream('', { fd: 3 }).on('data', (text) => {
-      for (const { id, method } of String(text).split('\\0').filter(Boolean).map(JSON.parse)) {
-        const result = method === 'Browser.getVersion' && { product: 'Chrome/149.0.7000.1' };
-        if (result) require('node:fs').writeSync(4, JSON.stringify({ id, result }) + '\\0');
-      }
-    });`,
-  );
-  await assert.rejects(old.host.start(), /needs version 150 or later.*has version 149/s);
+  const old = createBrowser(t, [fakeBrowser(t, OLD)]);
+  await assert.rejects(old.host.start(), /needs version 150 or later.*Chrome\/149/s);
 });
 
-/** Creates a browser that runs the script, and goes on running. */
-function createFakeBrowser(t: TestContext, script: string) {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-fake-browser-'));
-  const executable = join(folder, 'browser');
+test('uses the next browser if the first one can never run the app', async (t) => {
+  const real = process.env.ORVANE_BROWSER ?? 'chromium';
+  const { host, logged, profileDirectory } = createBrowser(t, [fakeBrowser(t, OLD), real]);
+  await host.start();
+  await host.stop();
+  assert.equal(logged.length, 1);
+  // From now on, it is the first one.
+  await host.start();
+  assert.equal(logged.length, 1);
+
+  // Another browser would delete the logins of a profile, so a crash is no reason to change it.
+  const broken = fakeBrowser(t, 'process.exit(1);');
+  writeFileSync(join(profileDirectory, 'orvane-browser'), broken);
+  await host.stop();
+  const next = createBrowser(t, [real, broken], profileDirectory);
+  await assert.rejects(next.host.start(), /update or reinstall the browser/);
+});
+
+const FORBIDDEN = `console.error(${JSON.stringify(NO_CONNECTION)});`;
+/** Responds only to the question for its version. */
+const OLD = `
+  const { createReadStream, writeSync } = require('node:fs');
+  createReadStream('', { fd: 3 }).on('data', (text) => {
+    for (const { id, method } of String(text).split('\\0').filter(Boolean).map(JSON.parse)) {
+      if (method !== 'Browser.getVersion') continue;
+      writeSync(4, JSON.stringify({ id, result: { product: 'Chrome/149.0.7000.1' } }) + '\\0');
+    }
+  });`;
+
+/** Returns the path of a program that runs the script, and then goes on running. */
+function fakeBrowser(t: TestContext, script: string): string {
   const lines = [`#!${process.execPath}`, script, 'setTimeout(() => {}, 60_000);'];
-  writeFileSync(executable, lines.join('\n'), { mode: 0o755 });
-  const browser = createTestBrowser({ executable });
-  t.after(async () => {
-    await browser.end();
-    rmSync(folder, { recursive: true });
+  const path = join(folderWith(t, { browser: lines.join('\n') }), 'browser');
+  chmodSync(path, 0o755);
+  return path;
+}
+
+function createBrowser(
+  t: TestContext,
+  executables: readonly string[],
+  profileDirectory?: string,
+): TestBrowser & { readonly logged: readonly string[] } {
+  const logged: string[] = [];
+  const browser = createTestBrowser({
+    executables,
+    log: (line) => void logged.push(line),
+    ...(profileDirectory !== undefined && { profileDirectory }),
   });
-  return browser;
+  t.after(browser.end);
+  return { ...browser, logged };
 }

@@ -1,22 +1,23 @@
-import { statfsSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, readFileSync, statfsSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { writeTextAtomic } from '../../common/atomic-files.ts';
 import { freeBytesOf } from '../../common/disk-space.ts';
 import { describeError } from '../../common/errors.ts';
-import {
-  browserFailed,
-  browserForbidden,
-  browserOutdated,
-  browserUnsuitable,
-  dataFolderUnusable,
-  StartProblem,
-} from '../start-problem.ts';
+import { browserMissing, dataFolderUnusable, StartProblem } from '../start-problem.ts';
 import { deleteCrashReports } from './browser-environment.ts';
 import {
   type BrowserProcess,
   type BrowserProcessOptions,
-  CONNECTION_FORBIDDEN,
   launchBrowser,
 } from './browser-process.ts';
+import {
+  explainStartFailure,
+  outdatedMessage,
+  type StartFailure,
+  startFailureTexts,
+} from './explain-start-failure.ts';
 import { prepareFirstWindow } from './first-window.ts';
 import { protectKeychainCookies } from './keychain-cookies.ts';
 import { endBlockingBrowsers, endOtherBrowsers } from './other-browsers.ts';
@@ -24,7 +25,9 @@ import { type BrowserKeychain, passwordStoreFor } from './password-store.ts';
 import { removeForeignLock } from './profile-lock.ts';
 
 export interface StartBrowserOptions
-  extends Omit<BrowserProcessOptions, 'usesX11' | 'environment' | 'passwordStore'> {
+  extends Omit<BrowserProcessOptions, 'executable' | 'usesX11' | 'environment' | 'passwordStore'> {
+  /** Installed browsers, with the preferred one first. */
+  readonly executables: readonly string[];
   readonly keychain: BrowserKeychain;
   readonly partitionsDirectory: string;
   /** Called when the user has quit the browser while it started. */
@@ -36,114 +39,110 @@ const PROFILE_TIMEOUT_MS = 20_000;
 const RETRY_DELAY_MS = 200;
 /** With less disk space, the browser starts but never opens a window. */
 const MINIMUM_DISK_SPACE = 8 * 1024 * 1024;
-/** Earlier versions lack features that the window needs. */
-const OLDEST_VERSION = 150;
+/** Failures that stay until somebody changes the browser or its policies. */
+const LASTING_FAILURES: readonly StartFailure[] = ['forbidden', 'outdated', 'unsuitable'];
 
 /**
- * Starts the browser, runs `begin` with it, and returns the result. Retries while a browser that is
- * just ending still uses the profile. Throws a `StartProblem` if the browser does not start.
+ * Starts the first browser that can run the app, runs `begin` with it, and returns the result.
+ * Throws a `StartProblem` if there is none.
  */
 export async function startBrowser<Result>(
   options: StartBrowserOptions,
   begin: (process: BrowserProcess) => Promise<Result>,
 ): Promise<Result> {
-  const { profileDirectory, system, cancel } = options;
-  await endOtherBrowsers(profileDirectory, system);
+  const { profileDirectory, log } = options;
+  await endOtherBrowsers(profileDirectory, options.system);
+  const used = usedBrowser(options);
+  const others = options.executables.filter((executable) => executable !== used);
+  let problem: StartProblem | undefined;
+  for (const executable of used === undefined ? others : [used, ...others]) {
+    const attempt = await tryBrowser({ ...options, executable }, begin);
+    if ('result' in attempt) {
+      if (executable !== used) recordUse(options, executable);
+      return attempt.result;
+    }
+    const { failure, reason } = attempt;
+    log(`[platform] ${executable} did not start (${failure}): ${reason}`);
+    problem ??= new StartProblem(startFailureTexts[failure], reason);
+    // Another browser cannot decrypt the website logins in the profile, and deletes them.
+    if (executable === used && !LASTING_FAILURES.includes(failure)) break;
+  }
+  throw problem ?? new StartProblem(browserMissing);
+}
+
+/** Returns the browser that has used the profile, if it is still installed. */
+function usedBrowser({ profileDirectory, executables }: StartBrowserOptions): string | undefined {
+  const path = recordPath(profileDirectory);
+  const recorded = existsSync(path) ? readFileSync(path, 'utf8') : undefined;
+  if (recorded !== undefined) return executables.find((executable) => executable === recorded);
+  // Earlier versions of the app always took the first one.
+  return existsSync(join(profileDirectory, 'Local State')) ? executables[0] : undefined;
+}
+
+function recordUse({ profileDirectory, log }: StartBrowserOptions, executable: string): void {
+  try {
+    writeTextAtomic(recordPath(profileDirectory), executable);
+  } catch (error) {
+    log(`[platform] the choice of the browser was not saved: ${describeError(error)}`);
+  }
+}
+
+function recordPath(profileDirectory: string): string {
+  return join(profileDirectory, 'orvane-browser');
+}
+
+/**
+ * Starts this browser, and runs `begin` with it. Retries while a browser that is just ending still
+ * uses the profile.
+ */
+async function tryBrowser<Result>(
+  options: StartBrowserOptions & { readonly executable: string },
+  begin: (process: BrowserProcess) => Promise<Result>,
+): Promise<
+  { readonly result: Result } | { readonly failure: StartFailure; readonly reason: string }
+> {
+  const { profileDirectory, system } = options;
   const deadline = Date.now() + PROFILE_TIMEOUT_MS;
   let usesX11 = Boolean(process.env.DISPLAY) && !options.headless;
   for (;;) {
     removeForeignLock(profileDirectory);
-    cancel.throwIfAborted();
-    const attempt = launchBrowser({ ...options, ...prepareProfile(options), usesX11 });
+    options.cancel.throwIfAborted();
+    const giveUp = new AbortController();
+    const cancel = AbortSignal.any([options.cancel, giveUp.signal]);
+    const browser = launchBrowser({ ...options, ...prepareProfile(options), usesX11, cancel });
     try {
       // An old browser may never finish `begin`, so its version is checked at the same time.
-      const [result] = await Promise.all([begin(attempt), checkVersion(attempt)]);
-      return result;
+      const [result] = await Promise.all([begin(browser), checkVersion(browser)]);
+      return { result };
     } catch (error) {
-      if (error instanceof StartProblem) throw error;
-      if (attempt.wasQuit()) {
+      if (browser.wasQuit()) {
         options.quit();
         throw error;
       }
-      const { failure, reason } = explainStartFailure({
-        exitCode: attempt.ended.aborted ? attempt.exitCode() : 'running',
-        errorOutput: attempt.errorOutput(),
+      const explained = explainStartFailure({
+        exitCode: browser.ended.aborted ? browser.exitCode() : 'running',
+        errorOutput: browser.errorOutput(),
         error: describeError(error),
       });
-      if (failure === 'no-x11' && usesX11 && process.env.WAYLAND_DISPLAY) {
+      if (!browser.ended.aborted) {
+        giveUp.abort();
+        await once(browser.ended, 'abort');
+      }
+      if (explained.failure === 'no-x11' && usesX11 && process.env.WAYLAND_DISPLAY) {
         usesX11 = false;
-      } else if (failure === 'profile-in-use' && !cancel.aborted && Date.now() < deadline) {
+      } else if (explained.failure === 'profile-in-use' && Date.now() < deadline) {
         await endBlockingBrowsers(profileDirectory, system);
         await sleep(RETRY_DELAY_MS);
-      } else {
-        throw new StartProblem(PROBLEMS[failure], reason);
-      }
+      } else return explained;
     }
   }
 }
 
-export type StartFailure = 'forbidden' | 'unsuitable' | 'no-x11' | 'profile-in-use' | 'failed';
-
-const PROBLEMS = {
-  forbidden: browserForbidden,
-  unsuitable: browserUnsuitable,
-  'no-x11': browserFailed,
-  'profile-in-use': browserFailed,
-  failed: browserFailed,
-} as const satisfies Record<StartFailure, unknown>;
-
-/**
- * Complete messages of the browser, because parts of them also occur in harmless ones, such as "is
- * blocked by policy" about an extension.
- */
-const KNOWN_MESSAGES: readonly (readonly [StartFailure, RegExp])[] = [
-  ['forbidden', CONNECTION_FORBIDDEN],
-  ['forbidden', /Headless mode is disallowed by the system admin/],
-  // Policies for developer tools and for addresses.
-  ['forbidden', /Target\.attachToTarget: Not allowed/],
-  ['forbidden', /ERR_BLOCKED_BY_ADMINISTRATOR/],
-  // The browser says the same whether a policy or the browser itself lacks the feature.
-  ['unsuitable', /Isolated Web App Developer Mode is not enabled or blocked by policy/],
-  ['unsuitable', /Error during URL loading: kFailedErrorPageLoaded/],
-  ['unsuitable', /This browser has no Controlled Frame/],
-  // On a Wayland desktop that runs no X11 programs.
-  ['no-x11', /Missing X server/],
-];
-/**
- * Exit code of a browser that finds another one on its profile, and fails to pass its command line
- * on. If that works, the code is 0.
- */
-const PROFILE_IN_USE = 21;
-const MAX_REASON_LENGTH = 1000;
-
-/** Returns why a browser did not start, and the message that says so. */
-export function explainStartFailure(attempt: {
-  /** Null if the browser was killed. */
-  readonly exitCode: number | null | 'running';
-  readonly errorOutput: string;
-  /** Message of the error that ended the attempt. */
-  readonly error: string;
-}): { readonly failure: StartFailure; readonly reason: string } {
-  const { exitCode, errorOutput, error } = attempt;
-  const lines = `${error}\n${errorOutput}`.split('\n');
-  for (const [failure, message] of KNOWN_MESSAGES) {
-    const reason = lines.find((line) => message.test(line));
-    if (reason !== undefined) return { failure, reason };
-  }
-  if (exitCode === 'running') return { failure: 'failed', reason: error };
-  return {
-    failure: exitCode === 0 || exitCode === PROFILE_IN_USE ? 'profile-in-use' : 'failed',
-    reason: errorOutput.slice(-MAX_REASON_LENGTH),
-  };
-}
-
-/** Throws a `StartProblem` if the browser is too old. */
+/** Throws an error if the browser is too old. */
 async function checkVersion({ connection }: BrowserProcess): Promise<void> {
   const { product } = await connection.browser.send('Browser.getVersion');
-  const version = Number(/\/(\d+)/.exec(product)?.[1] ?? OLDEST_VERSION);
-  if (version < OLDEST_VERSION) {
-    throw new StartProblem(browserOutdated({ found: version, needed: OLDEST_VERSION }), product);
-  }
+  const message = outdatedMessage(product);
+  if (message !== undefined) throw new Error(message);
 }
 
 /** Prepares the profile for a start, and returns what the browser must know about it. */

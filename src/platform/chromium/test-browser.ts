@@ -34,7 +34,7 @@ export function createTestBrowser(options: Partial<BrowserHostOptions> = {}): Te
   const partitionsDirectory = join(folder, 'Partitions');
   const ownPagesDirectory = join(ROOT, 'build');
   const host = createBrowserHost({
-    executable: process.env.ORVANE_BROWSER ?? 'chromium',
+    executables: [process.env.ORVANE_BROWSER ?? 'chromium'],
     profileDirectory,
     partitionsDirectory,
     keychain: 'default',
