@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import type { MessageOptions } from '../platform/platform.ts';
 import { signedInState } from './session.ts';
 import { createSignInWall } from './sign-in-wall.ts';
@@ -20,6 +21,7 @@ test('runs all steps of the sign-out, even if one fails', async () => {
     };
     const result = await runSignOut({
       confirm: async () => 'erase',
+      prepare: async () => {},
       raiseWall: () => void done.push('wall'),
       stopHarness: step('stopHarness'),
       endSession: step('endSession'),
@@ -68,6 +70,8 @@ async function inside(t: TestContext, changes: Partial<SignOutOptions> = {}) {
       return 1;
     },
     showUnexpectedError: (error) => done.push(String(error)),
+    showLeaving: () => {},
+    servicesReady: Promise.resolve(),
     raiseSignInWall: wall.raise,
     stopHarnessBehindTheWall: async () => {},
     sessionListeners: {
@@ -159,6 +163,17 @@ test('runs one sign-out at a time, until its sign-in page is done', async (t) =>
     'Error: the page is missing',
     'finished',
   ]);
+});
+
+test('asks at once, but signs out only when all services have started', async (t) => {
+  const started = Promise.withResolvers<void>();
+  const { signOut, session, messages, done } = await inside(t, { servicesReady: started.promise });
+  const leaving = signOut.signOutAndReturnToGate();
+  await setImmediate();
+  assert.deepEqual([messages.length, session.getState().status, done], [1, 'signed-in', []]);
+  started.resolve();
+  await leaving;
+  assert.equal(session.getState().status, 'signed-out');
 });
 
 test('lets the app wait until a confirmed sign-out is complete', async (t) => {

@@ -39,6 +39,10 @@ export interface SignOutOptions {
   readonly showMessage: (message: MessageOptions) => Promise<number>;
   readonly showUnexpectedError: (error: unknown) => void;
 
+  /** Shows that the user is leaving. Called before `servicesReady` has resolved. */
+  readonly showLeaving: () => void;
+  /** Resolves when every service has started, because each must take part in the sign-out. */
+  readonly servicesReady: Promise<void>;
   readonly raiseSignInWall: () => void;
   readonly stopHarnessBehindTheWall: () => Promise<void>;
   readonly sessionListeners: Pick<SessionListeners, 'signingOut' | 'signedOut'>;
@@ -85,10 +89,12 @@ export function createSignOut(options: SignOutOptions): SignOut {
   async function signOutOnce(gesture: SignOutGesture): Promise<void> {
     const { kind } = await runSignOut({
       confirm: () => confirm(gesture),
-      raiseWall() {
+      async prepare() {
         completion = Promise.withResolvers();
-        options.raiseSignInWall();
+        options.showLeaving();
+        await options.servicesReady;
       },
+      raiseWall: options.raiseSignInWall,
       stopHarness: options.stopHarnessBehindTheWall,
       endSession,
       notifySignedOut: options.sessionListeners.signedOut,
@@ -136,6 +142,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
 
 export interface SignOutSteps {
   readonly confirm: () => Promise<SignOutGesture | 'cancel'>;
+  readonly prepare: () => Promise<void>;
   readonly raiseWall: () => void;
   readonly stopHarness: () => Promise<void>;
   readonly endSession: () => Promise<void>;
@@ -156,6 +163,7 @@ export async function runSignOut(steps: SignOutSteps): Promise<SignOutResult> {
   const request = await steps.confirm();
   if (request === 'cancel') return { kind: 'cancelled' };
 
+  await steps.prepare();
   steps.raiseWall();
   await attempt('stopping Harness', steps.stopHarness);
   await attempt('ending the session', steps.endSession);

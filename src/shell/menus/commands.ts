@@ -72,7 +72,7 @@ export function createMenuCommands(
   services: AppServices,
   { updates, diagnostics }: MenuServices,
 ): MenuCommands {
-  const { platform, harness, window: mainWindow, account, servicesReady } = services;
+  const { platform, harness, window: mainWindow, account } = services;
   const appCommands: Readonly<Record<AppCommand, () => unknown>> = {
     'restart-harness': () => harness.restart(),
     'show-harness-log': () => showDeskLog(services),
@@ -80,7 +80,7 @@ export function createMenuCommands(
     'toggle-settings': () => mainWindow.push(settingsToggled),
     'export-session': () => openSessionExport(services),
     // Not awaited, because these two ask the user a question.
-    'sign-out': () => void servicesReady.promise.then(account.signOutAndReturnToGate),
+    'sign-out': () => void account.signOutAndReturnToGate(),
     'export-diagnostics': () =>
       void diagnostics
         .exportDiagnosticsFromMenu()

@@ -113,8 +113,10 @@ export function createAccount(
   }
 
   /** Hides the agent's page at once, because the harness may take seconds to stop. */
+  const showLeaving = () => windowContent.put('sign-in', splashPage(core, 'leaving'));
+
   function leave(): void {
-    windowContent.put('sign-in', splashPage(core, 'leaving'));
+    showLeaving();
     raiseWall();
   }
 
@@ -167,6 +169,8 @@ export function createAccount(
     log,
     showMessage: (message) => platform.dialogs.showMessage(message, window.current),
     showUnexpectedError: reportError,
+    showLeaving,
+    servicesReady: core.servicesReady.promise,
     raiseSignInWall: leave,
     stopHarnessBehindTheWall: harness.stop,
     sessionListeners,
