@@ -68,6 +68,7 @@ function openGate(changes: GateChanges = {}) {
         done.push('launch');
         outdated = false;
       },
+      stop: async () => void done.push('stop'),
       snapshot: () => snapshot('ready'),
       ...changes.harness,
     },
@@ -210,6 +211,13 @@ test('restarts the app after a sign-in if the browser has started without the ke
 test('shows what fits the harness behind the page after sign-in', async () => {
   const situations: readonly (readonly [GateChanges, readonly string[]])[] = [
     [{ outdated: true }, ['splash', 'launch', 'release']],
+    [
+      {
+        outdated: true,
+        harness: { snapshot: () => snapshot('starting'), takePrewarm: () => new Promise(() => {}) },
+      },
+      ['splash', 'stop', 'launch', 'release'],
+    ],
     [{ harness: { takePrewarm: () => Promise.reject(new Error('no')) } }, ['splash', 'release']],
     [{ harness: { snapshot: () => snapshot('failed') } }, ['splash', 'release']],
     [

@@ -57,6 +57,7 @@ export interface SignInGateOptions {
     prewarm(): Promise<void>;
     takePrewarm(): Promise<void> | undefined;
     restart(): Promise<void>;
+    stop(): Promise<void>;
     snapshot(): HarnessSnapshot;
   };
   /** While the startup failure page is visible, it keeps the window. */
@@ -140,21 +141,28 @@ export function createSignInGate(options: SignInGateOptions): SignInGate {
 
   async function enterApp(isStillInside: () => boolean): Promise<void> {
     const failureShown = failure.visible;
-    // Wait for both in parallel, so that a harness without models can be replaced before its page
-    // is visible.
-    await Promise.all([gateway.refreshCatalog(), harness.takePrewarm()?.catch(() => {})]);
+    const prewarmed = harness.takePrewarm()?.catch(() => {});
+    await gateway.refreshCatalog();
+    // A harness gets its models at its start. One that has started before there were any is not
+    // worth waiting for.
+    if (!isStartingWithoutModels()) await prewarmed;
     if (!isStillInside()) return;
 
-    // A harness gets its models at its start. It may have started before there were any.
     const { phase } = harness.snapshot();
     const outdated = gateway.harnessNeedsRespawn();
     if (failureShown && !(outdated && (phase === 'starting' || phase === 'ready'))) {
       log('[desktop] signed in while the startup failure page was up; it keeps the window');
     } else if (outdated || (phase !== 'ready' && phase !== 'failed')) {
+      // Otherwise, `restart` would join the current launch.
+      if (isStartingWithoutModels()) await harness.stop();
       await harness.restart();
       // `restart` may have joined an earlier launch.
       if (isStillInside() && gateway.harnessNeedsRespawn()) await harness.restart();
     }
+  }
+
+  function isStartingWithoutModels(): boolean {
+    return harness.snapshot().phase === 'starting' && gateway.harnessNeedsRespawn();
   }
 
   async function showLogin(next: SignInPageState): Promise<LoginAction> {
