@@ -8,11 +8,11 @@ export const backupTexts = {
   },
   noSpaceFor: {
     zh: '磁盘空间不足：需要约 {required}，当前可用 {available}。请清理空间后点击重试。',
-    en: 'Not enough disk space: about {required} is needed, but only {available} is free. Free up some space, then retry.',
+    en: 'Not enough disk space: about {required} is needed, {available} is free. Free some space, then retry.',
   },
   'no-space': {
     zh: '磁盘空间不足。请清理空间后点击重试。',
-    en: 'The disk is full. Free up some space, then retry.',
+    en: 'The disk is full. Free some space, then retry.',
   },
   permission: {
     zh: '没有写入权限。请确认应用数据目录可写后点击重试。',

@@ -11,14 +11,17 @@ export function createAssistantUploadBridge(channel: PageChannel) {
   const ask = createRequestMethods(channel, assistantUploadRequests);
   return Object.freeze({
     ...ask,
-    // A page may call this without a request, which must reject instead of throwing.
-    run: async (request: UploadRunArguments) =>
-      ask.run({
-        ...request,
-        skillCategories: request?.skillCategories ?? {},
-        force: request?.force === true,
-        recreate: request?.recreate === true,
-      }),
+    async run(request: UploadRunArguments) {
+      // A page may call this without a request, which the app then refuses.
+      const { assistantId, digest, force, recreate, skillCategories = {} } = { ...request };
+      return ask.run({
+        assistantId,
+        digest,
+        force: force === true,
+        recreate: recreate === true,
+        skillCategories,
+      });
+    },
     onProgress: (listener: (progress: UploadProgress) => void) =>
       channel.subscribe(assistantUploadProgress, (progress) => listener(progress)),
   });
