@@ -20,8 +20,8 @@ export interface HarnessSpawnOptions {
 }
 
 /**
- * Environment variable that makes the app's own executable run a script instead of the app. On
- * macOS, this executable runs the harness.
+ * Environment variable that tells the executable of an app bundle to run a script instead of the app.
+ * No program reads it yet, because the app's executable is Node.js, which always runs a script.
  */
 export const RUN_AS_SCRIPT_SWITCH = 'ORVANE_RUN_AS_SCRIPT';
 

@@ -20,7 +20,7 @@ export interface AppServices extends CoreServices {
   readonly account: Account;
 }
 
-/** The services of all subsystems, and the parts that only the shell uses. */
+/** The services that every subsystem can use, and the parts that only the shell uses. */
 export interface App {
   readonly services: AppServices;
   readonly failure: StartupFailure;

@@ -18,7 +18,7 @@ import { createQuitSteps, type QuitSteps } from './process/quit.ts';
 import { DesktopStorageManager } from './window/page-storage.ts';
 import { createWindowContent, type WindowContent } from './window/window-content.ts';
 
-/** Services that are created first. They use no subsystem. */
+/** Services that are created first. Of the subsystems, they use only `account` and `harness`. */
 export interface CoreServices {
   readonly platform: Platform;
   readonly environment: Environment;

@@ -51,7 +51,10 @@ export interface Harness {
   onPhase(listener: (phase: HarnessSnapshot['phase']) => void): Unsubscribe;
   onAutomation(listener: (notification: AutomationNotification) => void): Unsubscribe;
   onQuestion(listener: (notification: QuestionNotification) => void): Unsubscribe;
-  /** Adds a function that is called at every start of the harness, and returns the servers that it may use. */
+  /**
+   * Adds a function that returns servers which the harness may use. It is called at every start of
+   * the harness, and whenever the addresses are needed that no web page may reach.
+   */
   addServices(services: () => HarnessServices): void;
   /**
    * Returns the addresses of the harness and of the app's own servers. No web page may reach them.

@@ -9,7 +9,10 @@ import type { CoreServices } from '../core-services.ts';
  */
 const STOP_LIMIT_MS = 10_000;
 
-/** Stop functions of all services, in the order in which the services started. */
+/**
+ * Stop functions of all services, in the order in which the services started. Only the session
+ * guard comes first, because the end of a session must not open the sign-in page again.
+ */
 export interface QuitSteps {
   /** Called first, one after the other. */
   readonly synchronous: (() => void)[];

@@ -3,7 +3,10 @@ import type { Page } from '../../platform/index.ts';
 /** Minimum time between two reloads. */
 export const COOLDOWN_MS = 5000;
 const MAX_RELOADS = 3;
-/** When a reload is this old, it and all earlier ones no longer count. */
+/**
+ * When a reload is this old, it no longer counts, and neither do all earlier ones and those that
+ * followed it within the same time.
+ */
 const RESET_MS = 4 * COOLDOWN_MS;
 
 /** Limits how often a crashed page is reloaded. */

@@ -14,10 +14,7 @@ import {
   type StartupFailureViewModel,
 } from './failure-model.ts';
 
-/**
- * State of the startup failure page. It is the only page of the agent that is shown before a
- * sign-in.
- */
+/** State of the page that the app shows if the agent could not start, even before a sign-in. */
 export interface StartupFailure {
   /** True until the agent runs again, also during a retry. */
   readonly visible: boolean;
