@@ -55,8 +55,11 @@ function findBrowser() {
     process.env.ORVANE_BROWSER ? [process.env.ORVANE_BROWSER] : installedBrowsers();
   const found = candidates().find(canRunApp) ?? (installBrowser() && candidates().find(canRunApp));
   if (found) return found;
+  const chosen = process.env.ORVANE_BROWSER;
   console.error(
-    `The app needs a current Chromium, Chrome or Edge. To install one: ${installCommand()}`,
+    chosen
+      ? `ORVANE_BROWSER names no browser that can run the app: ${chosen}. Correct it, or remove it to use an installed browser.`
+      : `The app needs a current Chromium, Chrome or Edge. To install one: ${installCommand()}`,
   );
   process.exit(1);
 }
@@ -74,7 +77,7 @@ function canRunApp(browser) {
 }
 
 function installBrowser() {
-  if (process.env.ORVANE_BROWSER || linuxName() !== 'debian' || process.getuid() !== 0)
+  if (process.env.ORVANE_BROWSER || linuxNames()[0] !== 'debian' || process.getuid() !== 0)
     return false;
   console.log('Installing Chromium…');
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
@@ -88,10 +91,10 @@ function installBrowser() {
 function installCommand() {
   if (windows) return 'winget install Google.Chrome';
   if (process.platform === 'darwin') return 'brew install --cask google-chrome';
-  if (linuxName() === 'ubuntu') {
+  if (linuxNames().includes('ubuntu')) {
     // Ubuntu's own Chromium is a snap, which cannot run the app.
     const file = 'google-chrome-stable_current_amd64.deb';
-    return `wget https://dl.google.com/linux/direct/${file} && sudo apt-get install ./${file}`;
+    return `wget -P /tmp https://dl.google.com/linux/direct/${file} && sudo apt-get install /tmp/${file}`;
   }
   const has = (tool) => existsSync(`/usr/bin/${tool}`);
   if (has('dnf')) return 'sudo dnf install chromium';
@@ -100,9 +103,14 @@ function installCommand() {
   return 'sudo apt-get install chromium';
 }
 
-function linuxName() {
+/** Returns the name of the Linux distribution, and then the names of those that it is based on. */
+function linuxNames() {
   const about = '/etc/os-release';
-  return existsSync(about) && /^ID="?(\w+)/m.exec(readFileSync(about, 'utf8'))?.[1];
+  const lines = existsSync(about) ? readFileSync(about, 'utf8').split('\n') : [];
+  return ['ID=', 'ID_LIKE='].flatMap((key) => {
+    const line = lines.find((text) => text.startsWith(key)) ?? key;
+    return line.slice(key.length).replaceAll('"', '').split(' ').filter(Boolean);
+  });
 }
 
 /** Returns true if the program exits with code 0. */

@@ -208,9 +208,9 @@ async function hideWindow(): Promise<void> {
 function showInTerminal({ operation, values }: DesktopCall): void {
   const address = values[0] ?? '';
   if (address.includes('/sign-in/')) {
-    tell('sign in', `curl -so /dev/null -d person=mei -d decision=approve ${address}`);
+    tell('to sign in, run', `curl -so /dev/null -d person=mei -d decision=approve ${address}`);
   } else if (address.includes('/authorize?')) {
-    tell('share', `curl -sLo /dev/null -d decision=approve '${address}'`);
+    tell('to connect, run', `curl -sLo /dev/null -d decision=approve '${address}'`);
   } else {
     tell(operation, values.join('\n'));
   }

@@ -1,8 +1,10 @@
 import { constants, deflateRawSync } from 'node:zlib';
 import {
   configure,
+  TextWriter,
   Uint8ArrayReader,
   Uint8ArrayWriter,
+  ZipReader,
   ZipWriter,
   type ZipWriterAddDataOptions,
 } from '@zip.js/zip.js';
@@ -23,6 +25,21 @@ export async function archiveOf(...files: readonly ArchiveFile[]): Promise<Buffe
     await writer.add(name, name.endsWith('/') ? undefined : reader, options);
   }
   return Buffer.from(await writer.close());
+}
+
+/** Unpacks a ZIP archive with an independent library. Returns its text files in their order. */
+export async function unpackArchive(
+  archive: Uint8Array,
+): Promise<readonly { readonly name: string; readonly date: Date; readonly text: string }[]> {
+  const reader = new ZipReader(new Uint8ArrayReader(archive));
+  const files = (await reader.getEntries()).filter((entry) => !entry.directory);
+  return Promise.all(
+    files.map(async (file) => ({
+      name: file.filename,
+      date: file.lastModDate,
+      text: await file.getData(new TextWriter()),
+    })),
+  );
 }
 
 export function skillMd(name = 'weekly-report', rest = 'description: Writes the weekly report\n') {

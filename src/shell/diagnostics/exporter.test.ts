@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
-import { chmodSync, readdirSync, utimesSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { unpackArchive } from '../../../tests/support/archives.ts';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
 import type { DiagnosticsStage } from './collect.ts';
 import { createDiagnosticsExporter, type DiagnosticsExporterHost } from './exporter.ts';
@@ -36,11 +36,6 @@ function exporterIn(t: TestContext, files: Readonly<Record<string, string>>) {
       ...changes,
     });
   return { folder, log, start };
-}
-
-/** Unpacks with an independent program. */
-function unzip(archive: string, ...names: readonly string[]): string {
-  return execFileSync('unzip', ['-p', archive, ...names], { encoding: 'utf8' });
 }
 
 test('writes a standard ZIP file without any secret or part of one', async (t) => {
@@ -81,29 +76,31 @@ test('writes a standard ZIP file without any secret or part of one', async (t) =
   const result = await start().export(STAGE);
   assert.equal(result.status, 'saved');
   const archive = join(folder, 'out', 'Orvane-AI-diagnostics-20300102-030405.zip');
-  const names = execFileSync('unzip', ['-Z1', archive], { encoding: 'utf8' }).trim().split('\n');
-  assert.deepEqual(names.slice(0, 5), [
-    'summary.json',
-    'desk.log',
-    'harness-startup/startup-3.log',
-    'harness-startup/startup-2.log',
-    'harness-startup/startup-1.log',
-  ]);
-  assert.match(
-    execFileSync('unzip', ['-l', archive], { encoding: 'utf8' }),
-    /2030-01-02 03:04 .*desk/,
+  const unpacked = await unpackArchive(readFileSync(archive));
+  const textOf = (name: string) => unpacked.find((file) => file.name === name)?.text ?? '';
+  assert.deepEqual(
+    unpacked.slice(0, 5).map(({ name }) => name),
+    [
+      'summary.json',
+      'desk.log',
+      'harness-startup/startup-3.log',
+      'harness-startup/startup-2.log',
+      'harness-startup/startup-1.log',
+    ],
   );
+  // Archives save only every second second.
+  assert.deepEqual(unpacked[1]?.date, new Date(2030, 0, 2, 3, 4, 4));
   assert.match(
     String(log),
     /diagnostics exported \(startup-failure-page\): summary.json, desk.log/,
   );
 
-  const everything = unzip(archive);
+  const everything = unpacked.map(({ text }) => text).join('\n');
   for (const secret of ['cGxhbnR', 'launch-t', 'token-1', 'bridge-t', 'token-2', '/data/ann']) {
     assert.equal(everything.includes(secret), false, secret);
   }
-  assert.equal(unzip(archive, 'harness-startup/startup-3.log'), 'three\n');
-  const summary = JSON.parse(unzip(archive, 'summary.json'));
+  assert.equal(textOf('harness-startup/startup-3.log'), 'three\n');
+  const summary = JSON.parse(textOf('summary.json'));
   assert.equal(summary.stage.failure.message, 'gone with [REDACTED]');
   assert.deepEqual(summary.logs.desk, { file: 'harness.log', status: 'ok', lines: lines.length });
   const { status, included, total, files } = summary.crashReports;
@@ -126,7 +123,9 @@ test('lists unreadable files in the summary, and exports the rest', async (t) =>
     message: `Diagnostics saved to: ${path}`,
     tone: 'info',
   });
-  const { logs, crashReports } = JSON.parse(unzip(path));
+  const { logs, crashReports } = JSON.parse(
+    String((await unpackArchive(readFileSync(path)))[0]?.text),
+  );
   assert.deepEqual(logs, {
     desk: { file: 'harness.log', status: 'unreadable', error: 'EISDIR', lines: 0 },
     harnessStartup: { status: 'unreadable', error: 'ENOTDIR', files: [] },
