@@ -23,6 +23,12 @@ const LEFT_OUT: Bilingual = {
   en: 'Too large, so your colleagues only get the other files in the folder',
 };
 
+/** Text for a file in Team Space that an upload would replace. */
+const OVERWRITTEN: Bilingual = {
+  zh: '同事在团队空间里改过这个文件，上传会覆盖他们的改动',
+  en: 'A colleague has changed this file in Team Space, and your upload will replace it',
+};
+
 /** The texts for the items of an upload plan. */
 const PLAN_REASONS: Readonly<Record<UploadPlanItem['reason'], Bilingual>> = {
   create: { zh: '新建', en: 'New' },
@@ -157,7 +163,9 @@ export function planName(item: UploadPlanItem): string {
 }
 
 export function planText(item: UploadPlanItem): Bilingual {
-  if (item.reason === 'file-too-large' && item.status === 'warn') return LEFT_OUT;
+  if (item.category === 'material' && item.status === 'warn') {
+    return item.reason === 'file-too-large' ? LEFT_OUT : OVERWRITTEN;
+  }
   const excess = (item.category === 'target' && item.excess) || [];
   const parts = excess.map(({ field, length, limit }) => {
     const { zh, en } = fieldName(field);

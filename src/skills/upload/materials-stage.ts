@@ -35,6 +35,7 @@ export async function copyMaterials(
   let done = 0;
   reportProgress('materials', done, total);
   if (toSend.length > 0) {
+    if (!facts.teamSpace) return { reason: 'blocked' };
     const confirmed = new Map<string, SentVersion>();
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
@@ -42,6 +43,7 @@ export async function copyMaterials(
       earlierNodes: await links.materials(slug, assistantId),
       materialsOfOthers: await findMaterialsOfOthers(options, run),
       sentFiles: await links.sentFiles(slug),
+      confirmedTree: facts.teamSpace.tree,
       teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),
       isStillSignedIn,
       // Saved before the response, which may be lost. A colleague can then change the file before

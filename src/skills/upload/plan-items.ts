@@ -179,10 +179,12 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
   const pending = facts.pending.get(key);
   const problem = tooLarge(survey.files, facts.teamSpace.maxFileBytes);
   if (problem) return problem;
+  const changed = facts.overwritten.get(key);
   return {
     ...base,
-    status: 'ok',
+    status: changed === undefined ? 'ok' : 'warn',
     reason: source,
+    ...(changed !== undefined && { file: changed || survey.name }),
     name: survey.name,
     ...totalsOfFiles(survey.files),
     ...(pending && { sendFileCount: pending.fileCount, sendByteSize: pending.byteSize }),

@@ -7,7 +7,7 @@ import { SIGNED_IN } from '../../account/test-session.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import type { MyFileNode, MyFilesListResult } from '../../library/records.ts';
 import type { WorkspaceAssistantsRead } from '../assistants/cache-file.ts';
-import type { UploadLink } from './links.ts';
+import type { SentFiles, UploadLink } from './links.ts';
 import { prepareUpload, type UploadPlannerOptions } from './plan.ts';
 import { absolutePathsIn } from './plan-items.ts';
 
@@ -51,6 +51,7 @@ function start(t: TestContext) {
     },
     link: undefined as UploadLink | undefined,
     sent: new Map<string, string>(),
+    sentFiles: new Map() as SentFiles,
     linked: { kind: 'failed' } as Awaited<ReturnType<UploadPlannerOptions['client']['read']>>,
     nodes: [] as readonly MyFileNode[],
     usage: { usedBytes: 90, quotaBytes: 100, maxFileBytes: 0 },
@@ -68,7 +69,7 @@ function start(t: TestContext) {
     links: {
       get: async () => state.link,
       materials: async () => state.sent,
-      sentFiles: async () => new Map(),
+      sentFiles: async () => state.sentFiles,
       publishedSkills: async () => new Map(),
     },
     client: { read: async () => state.linked },
@@ -122,6 +123,29 @@ test('counts only files that Team Space does not have, and gets a new digest wit
   assert.deepEqual([tooLarge.reason, tooLarge.file], ['file-too-large', 'a.txt']);
   rmSync(folder, { recursive: true });
   assert.equal((await plan()).plan.items[1]?.reason, 'missing');
+});
+
+test('warns before an upload replaces what a colleague has changed', async (t) => {
+  const { folder, state, plan } = start(t);
+  const material = async () => {
+    const { status, reason, file } = Object((await plan()).plan.items[1]);
+    return [status, reason, file];
+  };
+  const untouched = ['ok', 'local', undefined];
+  state.sent = new Map([[`local:folder:${folder}`, 'f']]);
+  state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'a.txt', 'theirs')];
+  // The former version of the app has not remembered what it has sent.
+  assert.deepEqual(await material(), ['warn', 'local', 'a.txt']);
+  for (const [sent, expected] of [
+    [{ sha256: sha256Of('before') }, ['warn', 'local', 'a.txt']],
+    [{ sha256: sha256Of('theirs') }, untouched],
+    [{ sha256: sha256Of('before'), replaces: sha256Of('theirs') }, untouched],
+    // The colleague's version stays, because the local file is the one that was sent.
+    [{ sha256: sha256Of('aaaa') }, untouched],
+  ] as const) {
+    state.sentFiles = new Map([['a', sent]]);
+    assert.deepEqual(await material(), expected);
+  }
 });
 
 test('numbers files whose names would be equal in Team Space', async (t) => {

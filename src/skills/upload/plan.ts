@@ -116,7 +116,7 @@ export async function prepareUpload(
   }
   const [sources, facts, linked] = await Promise.all([
     skills.resolve(record.skillNames, record.builtinSkillNames),
-    surveyMaterials(record.materials, materials, { link, sentFiles }, log),
+    surveyMaterials(record.materials, materials, { link, sent, sentFiles }, log),
     link && client.read(link.workspaceAssistantId),
   ]);
   const build = (assistant: LinkedAssistantState) =>

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { DirectUploadOptions, DirectUploadResult } from '../../library/contracts.ts';
 import type { MyFileNode, UploadFailure } from '../../library/records.ts';
 import type { SentFiles } from './links.ts';
+import { createNodeTree } from './node-tree.ts';
 import { type MaterialToSend, sendMaterials } from './send-materials.ts';
 import type { SurveyedFile } from './survey.ts';
 
@@ -31,6 +32,8 @@ function start(
   nodes: readonly Partial<MyFileNode>[] = [],
   sentFiles: SentFiles = new Map(),
   others?: ReadonlySet<string>,
+  /** The files that the user has seen in the plan. */
+  confirmed = nodes,
 ) {
   const listed = nodes.map(nodeOf);
   const done: string[] = [];
@@ -75,6 +78,10 @@ function start(
             assert.equal(followLinks, false);
             const verb = replace ? `replace ${replace.id}` : namePolicy ? 'add another' : 'add';
             done.push(`${verb} ${parentId}/${name}`);
+            const present = listed.find(({ id }) => id === replace?.id);
+            if (present?.sha256 !== replace?.sha256) {
+              return { kind: 'failed', failure: 'replace-conflict' };
+            }
             const duplicate = duplicates.shift();
             if (duplicate) return { kind: 'skipped', existing: nodeOf(duplicate) };
             const failure = refusals.shift();
@@ -88,6 +95,7 @@ function start(
       earlierNodes: new Map(Object.entries(sent)),
       materialsOfOthers: others,
       sentFiles,
+      confirmedTree: createNodeTree(confirmed.map(nodeOf)),
       teamMaterials: new Set(['picked']),
       isStillSignedIn: () => state.signedIn,
       onSending: async () => {},
@@ -134,6 +142,15 @@ test('keeps a colleague’s version until the local file changes too', async () 
   const { send, done } = start([...HOME, folder('mine', 'home', 'prices'), ...theirs], sent);
   assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
   assert.deepEqual(done, ['replace b mine/b.txt']);
+});
+
+test('keeps versions that colleagues have saved since the user confirmed the upload', async () => {
+  const folders = [...HOME, folder('mine', 'home', 'prices')];
+  const file = { id: 'a', parentId: 'mine', name: 'a.txt' };
+  const now = [...folders, { ...file, sha256: 'theirs' }, { ...file, id: 'b', name: 'b.txt' }];
+  const { send, done } = start(now, new Map(), undefined, [...folders, file]);
+  assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
+  assert.deepEqual(done, ['replace a mine/a.txt', 'add mine/a.txt', 'add mine/b.txt']);
 });
 
 test('uses another folder if a colleague uploads an assistant with the same name at the same time', async () => {

@@ -37,6 +37,8 @@ export interface SendMaterialsOptions {
   /** Ids of files that other assistants use, which must not change. Undefined if not known. */
   readonly materialsOfOthers: ReadonlySet<string> | undefined;
   readonly sentFiles: SentFiles;
+  /** Team Space as the confirmed plan saw it. Versions that colleagues have saved since are kept. */
+  readonly confirmedTree: NodeTree;
   /** Ids of the Team Space files that the assistant uses itself. */
   readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
@@ -109,6 +111,7 @@ async function send(
     earlierNodes,
     materialsOfOthers,
     sentFiles,
+    confirmedTree,
     teamMaterials,
     onSending,
     onFileSent,
@@ -139,7 +142,9 @@ async function send(
     const uploaded = isAlreadyUploaded(file, target.earlier, sentFiles)
       ? target.earlier
       : undefined;
-    const node = uploaded ?? (await sendFile(spaces, file, target, shownAs));
+    const confirmedSha256 = confirmedTree.get(target.earlier?.id)?.sha256;
+    const node =
+      uploaded ?? (await sendFile(spaces, file, { ...target, confirmedSha256 }, shownAs));
     tree.put(node);
     onFileSent(node.id, uploaded ? contentHashOf(file) : node.sha256);
     return node;
@@ -302,10 +307,13 @@ interface FileTarget {
 async function sendFile(
   { teamSpace, myFiles }: UploadSpaces,
   file: SurveyedFile,
-  { root, folderId, name, earlier, mayReplace, mayUseDuplicate, onSending }: FileTarget,
+  target: FileTarget & {
+    /** Hash of the version that the user has agreed to replace. */
+    readonly confirmedSha256: string | null | undefined;
+  },
   shownAs: string,
 ): Promise<MyFileNode> {
-  const known = earlier?.kind === 'file' && earlier.sha256 !== null ? earlier : undefined;
+  const { root, folderId, name, earlier, confirmedSha256, mayReplace, mayUseDuplicate } = target;
   const path = await localPathOf(myFiles, file, shownAs);
   const upload = (parentId: string | null, options: DirectUploadOptions) =>
     teamSpace.uploadFile(path, parentId, undefined, {
@@ -313,16 +321,16 @@ async function sendFile(
       followLinks: false,
       root,
       beforeCompletion: (id, sha256) =>
-        onSending(id, { sha256, replaces: options.replace?.sha256 }),
+        target.onSending(id, { sha256, replaces: options.replace?.sha256 }),
     });
   const sendNew = (namePolicy?: 'new') =>
     upload(folderId, { name, ...(namePolicy && { namePolicy }) });
   const isUnusable = (outcome: DirectUploadResult) =>
     outcome.kind === 'skipped' && !(outcome.existing && mayUseDuplicate(outcome.existing));
   let result: DirectUploadResult;
-  if (known?.sha256 && mayReplace) {
-    const replace = { id: known.id, sha256: known.sha256 };
-    result = await upload(known.parentId, { name: known.name, replace });
+  if (earlier?.kind === 'file' && confirmedSha256 && mayReplace) {
+    const replace = { id: earlier.id, sha256: confirmedSha256 };
+    result = await upload(earlier.parentId, { name: earlier.name, replace });
     const isLost =
       result.kind === 'failed' && ['replace-conflict', 'not-found'].includes(result.failure);
     if (isLost) result = await sendNew();

@@ -45,6 +45,8 @@ export interface MaterialFacts {
   readonly pending: ReadonlyMap<string, FileTotals>;
   /** Hash of each material's files. */
   readonly revisions: ReadonlyMap<string, string>;
+  /** Path of a file in the material that colleagues have changed, and that would be replaced. */
+  readonly overwritten: ReadonlyMap<string, string>;
 }
 
 export interface TeamSpaceFacts {
@@ -66,16 +68,24 @@ const MAX_UPLOAD_FILE_BYTES = MAX_SYNCED_FILE_BYTES;
 /** Folders of the operating system at the top of a drive. Users cannot open them. */
 const SYSTEM_FOLDERS: readonly string[] = ['lost+found', 'System Volume Information'];
 
+/** Data of earlier uploads of the same assistant. */
+export interface EarlierUploads {
+  readonly link: UploadLink | undefined;
+  /** Ids of the materials in Team Space by their keys, even if no upload has succeeded. */
+  readonly sent: ReadonlyMap<string, string>;
+  readonly sentFiles: SentFiles;
+}
+
 /** Lists Team Space, and lists and hashes the materials that are not there. */
 export async function surveyMaterials(
   materials: readonly UploadMaterial[],
   spaces: SurveySpaces,
-  { link, sentFiles }: { readonly link: UploadLink | undefined; readonly sentFiles: SentFiles },
+  { link, sent, sentFiles }: EarlierUploads,
   log: Log,
 ): Promise<MaterialFacts> {
   const wanted = materials.filter(({ source, purpose }) => source !== 'team-space' && purpose);
   const surveys = new Map<string, MaterialSurvey>();
-  const noChanges = { pending: new Map(), revisions: new Map() };
+  const noChanges = { pending: new Map(), revisions: new Map(), overwritten: new Map() };
   if (!materials.some(({ purpose }) => purpose)) return { surveys, ...noChanges };
 
   const [teamSpace, myFiles] = await Promise.all([
@@ -100,6 +110,7 @@ export async function surveyMaterials(
   const tree = createNodeTree(teamSpace.listing.nodes);
   const pending = new Map<string, FileTotals>();
   const revisions = new Map<string, string>();
+  const overwritten = new Map<string, string>();
   for (const [key, survey] of surveys) {
     if (survey.kind !== 'files') continue;
     const files: SurveyedFile[] = [];
@@ -112,9 +123,14 @@ export async function surveyMaterials(
     const isUploaded = (file: SurveyedFile) =>
       isAlreadyUploaded(file, tree.find(earlier, file.target), sentFiles);
     pending.set(key, totalsOfFiles(files.filter((file) => !isUploaded(file))));
+    const changed = files.find((file) =>
+      isChangedByColleague(file, tree.find(sent.get(key), file.target), sentFiles),
+    );
+    if (changed) overwritten.set(key, changed.segments.join('/'));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
-  return { surveys, teamSpace: { remainingBytes, maxFileBytes, tree }, pending, revisions };
+  const facts = { remainingBytes, maxFileBytes, tree };
+  return { surveys, teamSpace: facts, pending, revisions, overwritten };
 }
 
 /** Returns how much storage a material needs. A new version of the same size needs none. */
@@ -149,6 +165,18 @@ export function isAlreadyUploaded(
   const sent = sentFiles.get(node.id);
   // If Team Space still has the version that was to be replaced, the upload has not arrived.
   return hash === sent?.sha256 && node.sha256 !== sent.replaces;
+}
+
+/** Returns true if an upload would replace a version that this computer has not sent. */
+function isChangedByColleague(
+  file: SurveyedFile,
+  node: MyFileNode | undefined,
+  sentFiles: SentFiles,
+): boolean {
+  if (node?.kind !== 'file' || node.sha256 === null) return false;
+  if (isAlreadyUploaded(file, node, sentFiles)) return false;
+  const sent = sentFiles.get(node.id);
+  return node.sha256 !== sent?.sha256 && node.sha256 !== sent?.replaces;
 }
 
 /** Returns undefined for a file that is too large or cannot be read. */
