@@ -202,6 +202,10 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     const refused = await run(id);
     assert.deepEqual([refused.stage, refused.reason], ['assistant', 'assistant-changed']);
     assert.deepEqual(refused.conflict.changedFields, ['instructions']);
+    // The user has not seen this change in the question.
+    juniper.save(assistant.id, { description: 'For large orders' });
+    const again = await run(id, { force: true });
+    assert.deepEqual(again.conflict.changedFields, ['description', 'instructions']);
     assert.equal((await run(id, { force: true })).kind, 'ok');
     const written = appServer.requests.findLast(({ method }) => method === 'PUT');
     assert.equal(written?.body.expectedUpdatedAt, undefined);
@@ -313,11 +317,13 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     // The response to the update is lost as well.
     appServer.play('assistant-write-lost', 1);
     assert.equal((await run(lost)).reason, 'offline');
+    // The user's own version is no conflict.
+    await save({ id: lost, description: 'changed again' });
     assert.equal((await run(lost)).kind, 'ok');
     // There is no second copy of its materials either.
     assert.equal(team.files().length, sent);
     const descriptions = named('Lost').map(({ description }) => description);
-    assert.deepEqual(descriptions, ['changed', 'other']);
+    assert.deepEqual(descriptions, ['changed again', 'other']);
   });
 
   await t.test('finds a lost assistant that an earlier version of the app has sent', async () => {
@@ -388,9 +394,15 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
         assert.deepEqual(contents(uploaded?.id ?? ''), [`${path} ${size}`]);
       };
 
+      // Its folders are created, but no response arrives.
+      appServer.play('folder-lost');
       await fails('completion-lost', 'one');
+      appServer.play('folder-lost', 0);
       await correct('corrected by Jonas');
       await uploadsAgain(18);
+      writeFiles(notes, { 'a.txt': 'second' });
+      const [, warning] = (await plan(assistant)).items;
+      assert.deepEqual([warning.status, warning.file], ['warn', 'a.txt']);
       // This version has not arrived, so it must be sent again.
       await fails('completion-unavailable', 'second');
       await uploadsAgain(6);

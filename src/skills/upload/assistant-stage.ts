@@ -1,16 +1,14 @@
 import type { UploadLink } from './links.ts';
-import { findLostCreate } from './lost-create.ts';
+import { contentHashOf, findLostCreate } from './lost-create.ts';
 import type { CopiedMaterials } from './materials-stage.ts';
 import type { StageFailure, WrittenAssistant } from './records.ts';
 import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import {
-  type AssistantDetail,
   type AssistantFields,
   type AssistantsWriteClient,
   type AssistantWriteResult,
-  type AssistantWriteTarget,
   changedFieldsOf,
-  contentHashOf,
+  hashOfFields,
 } from './write-client.ts';
 
 /** Creates or updates the assistant in the workspace. */
@@ -19,29 +17,27 @@ export async function writeAssistant(
   run: AssistantUploadRun,
   { skills, materials, nodes }: CopiedMaterials & { readonly skills: readonly string[] },
 ): Promise<WrittenAssistant | StageFailure> {
-  const { client, links } = options;
-  const { plan, record, link, request, reportProgress } = run;
+  const { links } = options;
+  const { plan, record, request, reportProgress } = run;
   const { workspace: slug, assistantId, items } = plan;
   const { name, description, instructions, connectorIds } = record;
   const fields = { name, description, instructions, connectorIds, skills, materials };
   reportProgress('assistant', 0, 1);
 
   const isGone = items.some(({ reason }) => reason === 'recreate');
-  const isNew = !link || request.recreate || isGone;
-  let target: AssistantWriteTarget | undefined;
-  if (!isNew) {
-    const { workspaceAssistantId: id, contentUpdatedAt } = link;
-    if (contentUpdatedAt === null && !request.force) return inferConflict(client, id, fields);
-    target = { id, expectedUpdatedAt: contentUpdatedAt };
-  } else {
+  const isNew = !run.link || request.recreate || isGone;
+  let link = isNew ? undefined : run.link;
+  if (isNew) {
     const lost = await findLostCreate(options, run, fields);
     if (lost.kind === 'failed') return { reason: lost.reason };
     if (lost.kind === 'found') {
       const { id, contentUpdatedAt } = lost.assistant;
-      if (lost.isChanged && !request.force) return inferConflict(client, id, fields);
-      target = { id, expectedUpdatedAt: contentUpdatedAt };
-      // Saved before the update, whose response may be lost as well.
-      await links.put(slug, assistantId, linkTo({ id, contentUpdatedAt }, nodes));
+      link = {
+        workspaceAssistantId: id,
+        contentUpdatedAt: lost.isChanged ? null : contentUpdatedAt,
+        materials: nodes,
+        uploadedAt: Date.now(),
+      };
     } else {
       const { existingIds } = lost;
       const pending = { name, contentHash: contentHashOf(fields), existingIds };
@@ -49,35 +45,70 @@ export async function writeAssistant(
     }
   }
 
-  if (!run.isStillSignedIn()) return { reason: 'signed-out' };
-  let written = await client.write(
-    fields,
-    target && { ...target, ...(request.force && { expectedUpdatedAt: null }) },
-  );
-  if (written.kind === 'assistant-changed' && target) {
-    // If the contents are equal, the change is our own: the response to an earlier upload was lost.
-    const read = await client.read(target.id);
-    const isUploaded = read.kind === 'ok' && changedFieldsOf(read.assistant, fields).length === 0;
-    if (isUploaded) written = { kind: 'ok', ...read.assistant };
-  }
+  const written = link
+    ? await update(options, run, { ...link, materials: nodes }, fields)
+    : await create(options, run, fields);
   if (written.kind !== 'ok') {
-    if (!target && REFUSED.includes(written.kind)) await links.setPendingCreate(slug, assistantId);
     if (written.kind === 'invalid-reference' && written.reference.kind === 'skill') {
       await forgetDeletedSkills(options, slug, skills, written.reference.id);
     }
     const { kind: reason, ...details } = written;
     return { reason, ...details };
   }
-  await links.put(slug, assistantId, linkTo(written, nodes));
+  const { id: workspaceAssistantId, contentUpdatedAt } = written;
+  const uploadedAt = Date.now();
+  const uploaded = { workspaceAssistantId, contentUpdatedAt, materials: nodes, uploadedAt };
+  await links.put(slug, assistantId, uploaded);
   reportProgress('assistant', 1, 1);
-  return { workspaceAssistantId: written.id, created: isNew };
+  return { workspaceAssistantId, created: isNew };
 }
 
-function linkTo(
-  { id, contentUpdatedAt }: Pick<AssistantDetail, 'id' | 'contentUpdatedAt'>,
-  materials: UploadLink['materials'],
-): UploadLink {
-  return { workspaceAssistantId: id, contentUpdatedAt, materials, uploadedAt: Date.now() };
+async function create(
+  { client, links }: UploadRunOptions,
+  { plan, isStillSignedIn }: AssistantUploadRun,
+  fields: AssistantFields,
+): Promise<AssistantWriteResult> {
+  if (!isStillSignedIn()) return { kind: 'signed-out' };
+  const written = await client.write(fields);
+  if (REFUSED.includes(written.kind)) {
+    await links.setPendingCreate(plan.workspace, plan.assistantId);
+  }
+  return written;
+}
+
+/** Updates the linked assistant, unless a colleague has made changes that the user has not seen. */
+async function update(
+  { client, links }: UploadRunOptions,
+  { plan, request, isStillSignedIn }: AssistantUploadRun,
+  link: UploadLink,
+  fields: AssistantFields,
+): Promise<AssistantWriteResult> {
+  const { workspaceAssistantId: id, contentUpdatedAt, unconfirmedHash } = link;
+  const { force, overwrittenVersion } = request;
+  if (force ? overwrittenVersion !== undefined : contentUpdatedAt === null) {
+    const present = await inferConflict(client, id, fields);
+    const isAgreed =
+      force &&
+      present.kind === 'assistant-changed' &&
+      present.conflict.updatedAt === overwrittenVersion;
+    if (!isAgreed) return present;
+  }
+  // Saved before the response, which may be lost.
+  const sent = { ...link, unconfirmedHash: hashOfFields(fields) };
+  await links.put(plan.workspace, plan.assistantId, sent);
+  if (!isStillSignedIn()) return { kind: 'signed-out' };
+  const written = await client.write(fields, {
+    id,
+    expectedUpdatedAt: force ? null : contentUpdatedAt,
+  });
+  if (written.kind !== 'assistant-changed') return written;
+  // It is no conflict if an earlier upload has made the change, and its response was lost.
+  const read = await client.read(id);
+  if (read.kind !== 'ok') return written;
+  const { assistant } = read;
+  if (changedFieldsOf(assistant, fields).length === 0) return { kind: 'ok', ...assistant };
+  if (hashOfFields(assistant) !== unconfirmedHash) return written;
+  return client.write(fields, { id, expectedUpdatedAt: assistant.contentUpdatedAt });
 }
 
 /**
@@ -105,17 +136,17 @@ const REFUSED: readonly AssistantWriteResult['kind'][] = [
   'invalid-reference',
 ];
 
-/** The last version is not known, so every difference may be a change of a colleague. */
+/** Compares the contents, because the server cannot: every difference may be a colleague's change. */
 async function inferConflict(
   client: AssistantsWriteClient,
   id: string,
   fields: AssistantFields,
-): Promise<StageFailure> {
+): Promise<AssistantWriteResult> {
   const read = await client.read(id);
-  if (read.kind !== 'ok') return { reason: read.kind === 'gone' ? 'assistant-gone' : read.kind };
+  if (read.kind !== 'ok') return { kind: read.kind === 'gone' ? 'assistant-gone' : read.kind };
   const { assistant } = read;
   return {
-    reason: 'assistant-changed',
+    kind: 'assistant-changed',
     conflict: {
       changedFields: changedFieldsOf(assistant, fields),
       updatedBy: assistant.contentUpdatedBy,

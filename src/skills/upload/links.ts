@@ -14,6 +14,8 @@ export interface UploadLink {
   readonly workspaceAssistantId: string;
   /** Version that this computer has uploaded last. Null if the server did not return one. */
   readonly contentUpdatedAt: string | null;
+  /** Hash of the fields of a later version that was sent without a response. */
+  readonly unconfirmedHash?: string | undefined;
   /** Ids of the materials in Team Space, by their keys from `materialKey`. */
   readonly materials: ReadonlyMap<string, string>;
   /** Time of the last upload. 0 for a copy of a workspace assistant that was never uploaded. */
@@ -287,9 +289,11 @@ function parseEntries<Entry>(
 function parseLink(value: Readonly<Record<string, unknown>>): UploadLink | undefined {
   const workspaceAssistantId = nonEmptyText(value.workspaceAssistantId);
   if (!workspaceAssistantId) return undefined;
+  const unconfirmedHash = nonEmptyText(value.unconfirmedHash);
   return {
     workspaceAssistantId,
     contentUpdatedAt: nonEmptyText(value.contentUpdatedAt) ?? null,
+    ...(unconfirmedHash && { unconfirmedHash }),
     materials: parseEntries(value.materials, nonEmptyText),
     uploadedAt: timeOf(value.uploadedAt) ?? 0,
   };

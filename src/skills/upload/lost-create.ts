@@ -4,7 +4,7 @@ import {
   type AssistantDetail,
   type AssistantFields,
   type AssistantReadFailure,
-  contentHashOf,
+  hashOfFields,
 } from './write-client.ts';
 
 type LostCreate =
@@ -17,6 +17,11 @@ type LostCreate =
   /** `existingIds` has the ids of all assistants in the workspace. */
   | { readonly kind: 'none'; readonly existingIds: readonly string[] }
   | { readonly kind: 'failed'; readonly reason: AssistantReadFailure };
+
+/** Returns a hash of all fields except the name, which colleagues may change on its own. */
+export function contentHashOf(fields: AssistantFields): string {
+  return hashOfFields({ ...fields, name: '' });
+}
 
 /** Looks for the assistant that an earlier upload has created without getting the response. */
 export async function findLostCreate(

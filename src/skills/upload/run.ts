@@ -18,6 +18,8 @@ export interface UploadRunRequest {
   readonly digest: string;
   /** True to overwrite changes of colleagues. */
   readonly force: boolean;
+  /** Version in the workspace that the user has agreed to overwrite. Any version if undefined. */
+  readonly overwrittenVersion?: string | null | undefined;
   /** True to create a new assistant in the workspace, although there was one. */
   readonly recreate: boolean;
   /** Categories that the user has chosen, by skill name. */

@@ -43,7 +43,7 @@ function start(
   const placed: string[] = [];
   /** Folders that a colleague creates just before the upload does. */
   const createdFirst: string[] = [];
-  const state = { signedIn: true, files: 0 };
+  const state = { signedIn: true, files: 0, losesResponse: false };
 
   const send = (
     sent: Readonly<Record<string, string>> = {},
@@ -63,6 +63,10 @@ function start(
           async createFolder(parentId, name) {
             done.push(`create ${parentId}/${name}`);
             const made = { ...NODE, ...folder(name, parentId, name) };
+            if (state.losesResponse) {
+              listed.push(made);
+              return { kind: 'offline' };
+            }
             if (createdFirst[0] !== name) return { kind: 'ok', value: made };
             createdFirst.shift();
             listed.push({ ...made, id: `their ${name}` });
@@ -165,6 +169,15 @@ test('uses another folder if a colleague uploads an assistant with the same name
     'add prices (2)/b.txt',
   ]);
   assert.deepEqual(placed, ['prices (2)']);
+});
+
+test('uses the folders that were created although the response was lost', async () => {
+  const { send, done, state, placed } = start();
+  state.losesResponse = true;
+  assert.equal(await send(), undefined);
+  const folders = ['create null/助手资料', 'create 助手资料/Quotes', 'create Quotes/prices'];
+  assert.deepEqual(done, [...folders, 'add prices/a.txt', 'add prices/b.txt']);
+  assert.deepEqual(placed, ['prices']);
 });
 
 test('uses a duplicate from another folder only for one single file', async () => {

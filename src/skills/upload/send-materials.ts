@@ -265,11 +265,19 @@ async function findOrCreateFolder(
       tree.put(made.value);
       return made.value;
     }
-    // A colleague has just created a folder with this name.
-    const wasTooLate = made.kind === 'name-conflict' && attempt < MAX_CREATE_FOLDER_ATTEMPTS;
-    const list = wasTooLate ? await teamSpace.list() : undefined;
+    // A colleague has just created a folder with this name, or only the response was lost.
+    const isTaken = made.kind === 'name-conflict' && attempt < MAX_CREATE_FOLDER_ATTEMPTS;
+    const isLost = made.kind === 'offline' || made.kind === 'failed';
+    const list = isTaken || isLost ? await teamSpace.list() : undefined;
     if (list?.kind !== 'live') throw stop(made.kind, shownAs);
-    for (const each of list.listing.nodes) if (each.parentId === parentId) tree.put(each);
+    const added = list.listing.nodes.filter(
+      (other) => other.parentId === parentId && !tree.get(other.id),
+    );
+    for (const each of added) tree.put(each);
+    if (isTaken) continue;
+    const created = added.find((other) => other.kind === 'folder' && other.name === name);
+    if (!created) throw stop(made.kind, shownAs);
+    return created;
   }
 }
 

@@ -37,6 +37,8 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   const { links, session, readRecord, readWorkspaceAssistants, log } = options;
   /** Keys are the ids of the assistants. */
   const running = new Map<string, RunningUpload>();
+  /** Versions in the workspace that the user was asked about, by the ids of the assistants. */
+  const askedVersions = new Map<string, string | null>();
 
   async function runOnce(
     request: UploadRunRequest,
@@ -44,7 +46,11 @@ export function createAssistantUpload(options: UploadRunOptions): AssistantUploa
   ): Promise<UploadRunResult> {
     const { assistantId } = request;
     try {
-      return await runAssistantUpload(options, request, onProgress);
+      const run = { ...request, overwrittenVersion: askedVersions.get(assistantId) };
+      const result = await runAssistantUpload(options, run, onProgress);
+      if (result.kind === 'ok') askedVersions.delete(assistantId);
+      else if (result.conflict) askedVersions.set(assistantId, result.conflict.updatedAt);
+      return result;
     } catch (error) {
       if (error instanceof UploadLinksUnreadableError) {
         return { kind: 'failed', stage: 'plan', reason: 'links-unreadable' };

@@ -222,9 +222,9 @@ export function changedFieldsOf(
   );
 }
 
-/** Returns a hash of all fields except the name, which colleagues may change on its own. */
-export function contentHashOf(fields: AssistantFields): string {
-  return sha256Of(JSON.stringify({ ...comparableFields(fields), name: '' }));
+/** Returns a hash that is equal for two assistants if `changedFieldsOf` finds no difference. */
+export function hashOfFields(fields: AssistantFields): string {
+  return sha256Of(JSON.stringify(comparableFields(fields)));
 }
 
 /** Returns the fields that an upload writes, without what the server adds to them. */
