@@ -84,11 +84,10 @@ test('shortens the list of models so that the harness can start with it', () => 
 });
 
 test('ignores the case of variable names on Windows', () => {
-  const { env, detached } = buildHarnessSpawnOptions('C:\\launch', 'C:\\home', {
+  const { env } = buildHarnessSpawnOptions('C:\\launch', 'C:\\home', {
     platform: 'win32',
     environment: { path: 'C:\\bin', ravk_feishu_bot_token: 'stale', No_Color: '' },
   });
-  assert.equal(detached, false);
   assert.equal(env.Path, 'C:\\home\\.desktop-bin;C:\\bin');
   assert.equal(env.NODE_COMPILE_CACHE, 'C:\\home\\cache\\compile-cache');
   for (const name of ['path', 'ravk_feishu_bot_token', 'No_Color']) assert.ok(!(name in env), name);

@@ -15,8 +15,11 @@ export interface HarnessSpawnOptions {
   readonly cwd: string;
   readonly env: EnvironmentVariables;
   readonly stdio: ['pipe', 'pipe', 'pipe'];
-  readonly windowsHide: boolean;
-  readonly detached: boolean;
+  /**
+   * On Windows, the harness gets a hidden console. It must not be `detached` there: without a console,
+   * each command of the agent would open a window.
+   */
+  readonly windowsHide: true;
 }
 
 /**
@@ -106,9 +109,7 @@ export function buildHarnessSpawnOptions(
     cwd: launchDirectory,
     env: childEnvironment(home, settings, platform),
     stdio: ['pipe', 'pipe', 'pipe'],
-    // On Windows, a detached process has no console, so each command of the agent would open one.
     windowsHide: true,
-    detached: false,
   };
 }
 
