@@ -11,7 +11,7 @@ import {
 import { chmod, copyFile, open, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorCodeOrUnknown } from './errors.ts';
+import { errorCode, errorCodeOrUnknown } from './errors.ts';
 import { parseJsonObject } from './records.ts';
 import { sleepSync } from './wait.ts';
 
@@ -86,14 +86,32 @@ export async function flushFolder(path: string): Promise<void> {
 }
 
 /**
- * Copies a file atomically, even to another disk. If the app is killed, a hidden file that ends in
- * ".part" stays next to the target.
+ * Flushes a file to the disk. On Windows, this is not possible for a read-only file, which is then
+ * left to the system.
  */
-export async function copyFileAtomic(source: string, target: string): Promise<void> {
+export async function flushFile(path: string, platform = process.platform): Promise<void> {
+  try {
+    await using file = await open(path, platform === 'win32' ? 'r+' : 'r');
+    await file.sync();
+  } catch (error) {
+    if (platform !== 'win32' || errorCode(error) !== 'EPERM') throw error;
+  }
+}
+
+/**
+ * Copies a file atomically, even to another disk. If the app is killed, a hidden file that ends in
+ * ".part" stays next to the target. Without `flush`, a power failure can leave an empty copy.
+ */
+export async function copyFileAtomic(
+  source: string,
+  target: string,
+  { flush = false }: { readonly flush?: boolean } = {},
+): Promise<void> {
   // Not derived from the target's name, which may already have the maximum length.
   const temporary = join(dirname(target), `.${randomUUID()}.part`);
   try {
     await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    if (flush) await flushFile(temporary);
     renameWithRetrySync(temporary, target);
   } finally {
     await rm(temporary, { force: true });

@@ -1,9 +1,7 @@
 import { execFile } from 'node:child_process';
-import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { flushFolder } from '../../common/atomic-files.ts';
-import { errorCode } from '../../common/errors.ts';
+import { flushFile, flushFolder } from '../../common/atomic-files.ts';
 import { unlessMissing } from '../../common/files.ts';
 import { inParallel } from '../../common/in-parallel.ts';
 import type { CopyPlan } from './copy-tree.ts';
@@ -37,15 +35,5 @@ async function flushDisk(folder: string, signal: AbortSignal): Promise<boolean> 
   } catch {
     signal.throwIfAborted();
     return false;
-  }
-}
-
-async function flushFile(path: string, platform: NodeJS.Platform): Promise<void> {
-  try {
-    await using file = await open(path, platform === 'win32' ? 'r+' : 'r');
-    await file.sync();
-  } catch (error) {
-    // Windows only flushes writable files, and a copy is read-only if its original is.
-    if (platform !== 'win32' || errorCode(error) !== 'EPERM') throw error;
   }
 }

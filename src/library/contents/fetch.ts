@@ -71,7 +71,7 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       const copy = await ensureLatest(latest.value);
       if (copy.kind !== 'ok') return copy;
       try {
-        await copyFileAtomic(copy.path, target);
+        await copyFileAtomic(copy.path, target, { flush: true });
         return { kind: 'ok', name: basename(target) };
       } catch (error) {
         log(`download could not be saved (${errorClassOf(error)})`);

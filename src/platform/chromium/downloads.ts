@@ -80,7 +80,7 @@ async function move(from: string, to: string): Promise<void> {
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     try {
-      await copyFileAtomic(from, to);
+      await copyFileAtomic(from, to, { flush: true });
     } finally {
       await rm(from, { force: true });
     }
