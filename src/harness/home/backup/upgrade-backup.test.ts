@@ -172,7 +172,7 @@ test('refuses the launch if the disk is too full, and says how much space is mis
   assert.ok(refused.outcome === 'failed');
   assert.equal(existsSync(home.at(BACKUP)), false);
   const text = describePreUpgradeBackupFailure(refused, 'en').split('\n');
-  assert.match(text[1] ?? '', /about 256\.0 MB is needed, but only 256\.0 MB is free/);
+  assert.match(text[1] ?? '', /about 256\.0 MB is needed, 256\.0 MB is free/);
   assert.equal(
     text[2],
     `(stage: preflight; needs ${required} byte(s) free, ${required - 1} available)`,
