@@ -37,8 +37,8 @@ test('gives users access to their cloud files, and only to them', async (t) => {
     await user.clicks('plan.txt');
     await user.sees('One plan for all');
     await user.clicks('关闭');
-    await user.clicks('保存');
-    await user.sees('已保存');
+    await user.clicks('下载');
+    await user.sees('已下载');
     assert.equal(readText(home, 'saved.txt'), 'One plan for all\n');
     await user.evaluate(`ravkMyFiles.remove('${mine.files()[0]?.id}')`);
 
@@ -465,7 +465,7 @@ test('uploads arrive once, or the user sees why not', async (t) => {
     const rowTexts = (await rows()).map(({ name, failure = 'comes' }) => `${name}: ${failure}`);
     const left = rowTexts.filter((row) => !/^(?:\d+|loose)\.txt: comes$/.test(row));
     assert.deepEqual(left, ['key: not-a-file', 'site: too-many-files']);
-    await user.sees('有 2 项隐藏文件或工具文件没有上传。');
+    await user.sees('有 2 项隐藏文件或系统文件没有上传。');
     await eventually(() => namesIn(team).includes('0.txt'));
   });
 });

@@ -18,7 +18,7 @@ test('keeps the website rules that the user has set in the settings', async (t) 
   await user.clicks('网站，如 example.com 或 *.example.com');
   await user.types('https://shop.test');
   await user.presses('Enter');
-  await user.sees('这不是一个网站');
+  await user.sees('请输入网站域名');
   await user.evaluate(`document.querySelector('#websites [name=site]').select()`);
   await user.types('*.Shop.test');
   await user.presses('Enter');

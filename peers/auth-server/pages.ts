@@ -49,8 +49,8 @@ const TEXTS = {
   approve: { zh: '登录', en: 'Sign in' },
   deny: { zh: '拒绝', en: 'Don’t allow' },
   about: {
-    zh: '开发用登录页：这些人只存在于这台本地服务器中，无需密码。',
-    en: 'For development. These people live only in this local server and need no password.',
+    zh: '开发用登录页：这些测试用户只存在于本地服务器上，无需密码。',
+    en: 'For development. These test users exist only on this local server and need no password.',
   },
 } as const satisfies Record<string, Bilingual>;
 
@@ -71,8 +71,8 @@ const ENDS = {
   denied: {
     title: { zh: '未登录', en: 'Not signed in' },
     text: {
-      zh: 'Orvane AI 没有获得你的账号。可以关闭此页面。',
-      en: 'Orvane AI did not get your account. You can close this page.',
+      zh: 'Orvane AI 未获准使用你的账号。可以关闭此页面。',
+      en: 'Orvane AI was not allowed to use your account. You can close this page.',
     },
   },
   gone: {

@@ -4,8 +4,8 @@ import { FEISHU_APP } from './app.ts';
 const TEXTS = {
   title: { zh: '飞书：与机器人聊天', en: 'Feishu: a chat with the bot' },
   about: {
-    zh: '你是机器人主人的同事。把这两项填进智能体的设置，机器人就会回答：',
-    en: 'You are a colleague of the bot’s owner. Enter these in the agent’s settings, and the bot will reply:',
+    zh: '在这个页面上，你是机器人主人的同事。请先在 Orvane AI 的「设置 → 飞书机器人」中填写这两项，机器人就会回答：',
+    en: 'On this page, you are a colleague of the bot’s owner. Enter these in Orvane AI under Settings → Feishu bot, and the bot will reply:',
   },
   write: { zh: '写给机器人', en: 'Write to the bot' },
   send: { zh: '发送', en: 'Send' },

@@ -43,7 +43,7 @@ const TOPICS: readonly Topic[] = [
   {
     pattern: /\b(hi|hello|hey|who are you)\b|你好|您好|你是谁/i,
     reply: ({ user: { firstName } }) => ({
-      zh: `你好，${firstName}！我是开发环境里代替模型的小程序，会的不多，但句句属实。今天想做点什么？`,
+      zh: `你好，${firstName}！我不是真正的模型，只是开发环境里的替身，会的不多，但说的都是真的。今天想做点什么？`,
       en: `Hello, ${firstName}! I am the small program that stands in for the models in development. I know little, but what I say is true. What would you like to do?`,
     }),
   },
@@ -60,11 +60,11 @@ const TOPICS: readonly Topic[] = [
     reply: ({ instructions, questions }) =>
       instructions
         ? {
-            zh: `我收到的说明是：「${instructions}」真正的模型会照着做，我只是代替它的小程序。`,
+            zh: `我收到的说明是：「${instructions}」真正的模型会照着做，而我只是它的替身。`,
             en: `My instructions are: “${instructions}” A real model would follow them. I am only its stand-in.`,
           }
         : withThingsToTry({
-            zh: `你说的是「${questions.at(-1)}」。这个要真正的模型才会，我只是代替它的小程序。我会的有这些：`,
+            zh: `你说的是「${questions.at(-1)}」。这需要真正的模型，而我只是它的替身。我会做这些：`,
             en: `You said “${questions.at(-1)}”. That takes a real model, and I am only its stand-in. What I can do:`,
           }),
   },

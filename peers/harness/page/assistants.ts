@@ -40,7 +40,7 @@ const TEXTS = {
     zh: '助手需要的一些技能没有安装成功，请重试。',
     en: 'Some skills of this assistant could not be installed. Try again.',
   },
-  copy: { zh: '复制', en: 'Copy' },
+  copy: { zh: '复制到我的助手', en: 'Copy to your assistants' },
   own: { zh: '我的助手', en: 'Your assistants' },
   uploaded: { zh: '已在工作区', en: 'In your workspace' },
   upload: { zh: '上传到工作区', en: 'Upload to your workspace' },

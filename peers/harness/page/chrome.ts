@@ -12,7 +12,7 @@ type Status = Awaited<ReturnType<ChromeBridge['status']>>;
 
 const TEXTS = {
   title: { zh: '浏览器操作', en: 'Browser use' },
-  about: { zh: '智能体在哪个浏览器中工作。', en: 'The browser in which the agent works.' },
+  about: { zh: '选择智能体使用的浏览器。', en: 'Choose the browser that the agent uses.' },
   builtin: { zh: '内置浏览器', en: 'Built-in browser' },
   inUse: { zh: '使用中', en: 'In use' },
   connected: { zh: '已连接', en: 'Connected' },
@@ -46,8 +46,8 @@ const STEPS: readonly Bilingual[] = [
 /** What the user can do while Chrome is not connected. */
 const HINTS: Readonly<Record<string, Bilingual>> = {
   'extension-not-connected': {
-    zh: '等待 Chrome 连接。如果还没有扩展，请这样加载：',
-    en: 'Waiting for Chrome. If it does not have the extension yet, load it like this:',
+    zh: '请打开 Chrome，它会自动连接。如果还没有安装扩展，请这样加载：',
+    en: 'Open Chrome, and it connects automatically. If it does not have the extension yet, load it like this:',
   },
   'host-missing': {
     zh: '让智能体使用你自己的 Chrome。先安装本地组件，再加载扩展。',
@@ -57,24 +57,24 @@ const HINTS: Readonly<Record<string, Bilingual>> = {
 /** Known reasons why Chrome is not connected. */
 const PROBLEMS: Readonly<Record<string, Bilingual>> = {
   'not-designated-profile': {
-    zh: '打开的 Chrome 用户配置不是正在使用的那一个。',
-    en: 'Chrome is open with a different profile than the one in use.',
+    zh: '现在打开的 Chrome 用户配置不是为 Orvane AI 选定的那个。请在 Chrome 中切换用户配置，或在下方的用户配置旁点「使用」。',
+    en: 'Chrome is open with a profile that Orvane AI does not use. Switch profiles in Chrome, or click Use next to a profile below.',
   },
   'extension-outdated': {
-    zh: '扩展的版本太旧，请在 chrome://extensions 中重新加载它。',
-    en: 'The extension is outdated. Reload it at chrome://extensions.',
+    zh: '扩展与应用的版本不一致，请在 chrome://extensions 中重新加载扩展。',
+    en: 'The extension and the app have different versions. Reload the extension at chrome://extensions.',
   },
   'policy-blocked': {
-    zh: '你的组织不允许在 Chrome 中使用这个扩展。',
-    en: 'Your organization does not allow this extension in Chrome.',
+    zh: '你的组织不允许在 Chrome 中使用这个扩展。请联系管理员，或使用内置浏览器。',
+    en: 'Your organization does not allow this extension in Chrome. Contact your administrator, or use the built-in browser.',
   },
   'channel-unavailable': {
     zh: '暂时无法连接，请重新启动 Orvane AI。',
     en: 'Could not connect. Restart Orvane AI.',
   },
   'unsupported-platform': {
-    zh: '这个系统上还不能使用 Chrome。',
-    en: 'Chrome cannot be used on this system yet.',
+    zh: '在这个系统上，智能体还不能使用你自己的 Chrome。请使用内置浏览器。',
+    en: 'The agent cannot use your own Chrome on this system yet. Use the built-in browser.',
   },
 };
 const ANSWERS: Readonly<Record<string, Bilingual>> = {

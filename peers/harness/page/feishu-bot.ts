@@ -8,8 +8,8 @@ import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts
 const TEXTS = {
   title: { zh: '飞书机器人', en: 'Feishu bot' },
   about: {
-    zh: '机器人在飞书里代你回答同事。',
-    en: 'The bot answers your colleagues in Feishu for you.',
+    zh: '机器人在飞书里代你回答同事。请填写它在飞书开放平台上的 App ID 和 App Secret。',
+    en: 'The bot answers your colleagues in Feishu for you. Enter its App ID and App Secret from the Feishu open platform.',
   },
   appId: { zh: 'App ID', en: 'App ID' },
   appSecret: { zh: 'App Secret', en: 'App Secret' },

@@ -1,7 +1,7 @@
 import type { Bilingual } from '../../../src/common/language.ts';
 
 const TOO_LARGE: Bilingual = { zh: '文件太大。', en: 'The file is too large.' };
-const GONE: Bilingual = { zh: '这个文件已被删除。', en: 'This file no longer exists.' };
+const GONE: Bilingual = { zh: '这个文件已不存在。', en: 'This file no longer exists.' };
 
 /** The failures for which the user can do something, or knows what to wait for. */
 const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
@@ -29,13 +29,31 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ['too-large', TOO_LARGE],
   ['expired', GONE],
   ['file-unavailable', GONE],
-  ['profile-incomplete', { zh: '请先补全个人资料。', en: 'Please complete your profile first.' }],
-  ['not-a-file', { zh: '这不是文件。', en: 'This is not a file.' }],
-  ['name-conflict', { zh: '这个名称已被使用。', en: 'This name is already in use.' }],
+  [
+    'profile-incomplete',
+    { zh: '请先在网页端完善个人资料。', en: 'Complete your profile on the web first.' },
+  ],
+  [
+    'not-a-file',
+    {
+      zh: '这是指向别处的链接，或不是普通文件，所以没有上传。',
+      en: 'This is a link to another place, or not an ordinary file, so it was not uploaded.',
+    },
+  ],
+  [
+    'name-conflict',
+    {
+      zh: '已有同名的文件或文件夹。请重命名后再上传。',
+      en: 'A file or folder with this name already exists. Rename yours, then upload it again.',
+    },
+  ],
   ['read-failed', { zh: '无法读取这个文件。', en: 'This file cannot be read.' }],
   [
     'too-many-files',
-    { zh: '文件太多，有些没有上传。', en: 'Too many files. Some were not uploaded.' },
+    {
+      zh: '一次上传的内容太多，有些没有上传。请分批上传。',
+      en: 'That was too much at once, and some files were not uploaded. Upload them in smaller groups.',
+    },
   ],
   [
     'changed',
@@ -43,7 +61,10 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   ],
   [
     'replace-conflict',
-    { zh: '同事刚刚改过这个文件。', en: 'A colleague has just changed this file.' },
+    {
+      zh: '这个文件刚刚有了新版本，所以没有替换。请先查看新版本，再决定是否重试。',
+      en: 'This file has just been changed, so it was not replaced. Look at the new version, then decide whether to try again.',
+    },
   ],
 ]);
 

@@ -31,8 +31,8 @@ const TEXTS = {
     en: 'Your agent can use the files in My Files. Drop files on a list to upload them.',
   },
   empty: { zh: '这里还没有文件。', en: 'There are no files here yet.' },
-  save: { zh: '保存', en: 'Save' },
-  saved: { zh: '已保存。', en: 'Saved.' },
+  save: { zh: '下载', en: 'Download' },
+  saved: { zh: '已下载。', en: 'Downloaded.' },
   noPreview: { zh: '无法预览这种文件。', en: 'This kind of file cannot be previewed.' },
 } as const satisfies Record<string, Bilingual>;
 
@@ -118,8 +118,8 @@ function openSpace(space: MyFilesBridge, { title, upload, choose }: SpaceOptions
     const { skipped = 0 } = (await run(space.uploadDropped(dropped))) ?? {};
     if (skipped === 0) return;
     showNotice({
-      zh: `有 ${skipped} 项隐藏文件或工具文件没有上传。`,
-      en: `Hidden files and tool files were not uploaded: ${skipped}.`,
+      zh: `有 ${skipped} 项隐藏文件或系统文件没有上传。`,
+      en: `Hidden or system files that were not uploaded: ${skipped}.`,
     });
   }
 

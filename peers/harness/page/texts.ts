@@ -4,7 +4,7 @@ import { createElement } from './dom.ts';
 const TEXTS = {
   noAnswer: {
     zh: '智能体没有响应。请在应用菜单中选择「重启智能体」。',
-    en: 'The agent does not respond. Choose “Restart Agent” in the app menu.',
+    en: 'The agent is not responding. Choose “Restart Agent” in the app menu.',
   },
 
   newConversation: { zh: '新对话', en: 'New conversation' },
@@ -15,6 +15,8 @@ const TEXTS = {
   hideSidebar: { zh: '隐藏边栏', en: 'Hide sidebar' },
 
   greeting: { zh: '今天想做些什么？', en: 'What would you like to work on?' },
+  you: { zh: '你', en: 'You' },
+  agent: { zh: '智能体', en: 'Agent' },
   ask: { zh: '问点什么，或交代一件事', en: 'Ask a question, or hand over a task' },
   model: { zh: '模型', en: 'Model' },
   send: { zh: '发送', en: 'Send' },
@@ -26,15 +28,15 @@ const TEXTS = {
   },
   askAgain: { zh: '再问一次', en: 'Ask again' },
   noModels: {
-    zh: '目前没有可用的模型，智能体还无法回答。',
-    en: 'No model is available right now, so the agent cannot reply.',
+    zh: '目前没有可用的模型，智能体无法回答。请重试；如果一直如此，请联系管理员。',
+    en: 'No model is available right now, so the agent cannot reply. Try again; if this keeps happening, contact your administrator.',
   },
   tryAgain: { zh: '重试', en: 'Try again' },
   exportSession: { zh: '导出对话', en: 'Export conversation' },
   copy: { zh: '复制', en: 'Copy' },
   close: { zh: '关闭', en: 'Close' },
 
-  writeToTeam: { zh: '写给团队', en: 'Write to your team' },
+  writeToTeam: { zh: '给团队发消息', en: 'Message your team' },
   attach: { zh: '添加附件', en: 'Attach files' },
 
   showBrowser: { zh: '打开浏览器', en: 'Open the browser' },
@@ -46,20 +48,23 @@ const TEXTS = {
   reload: { zh: '重新加载', en: 'Reload' },
   stopLoading: { zh: '停止加载', en: 'Stop loading' },
   address: { zh: '输入网址', en: 'Enter a web address' },
-  notOpened: { zh: '这个网址不能在这里打开。', en: 'This address cannot be opened here.' },
+  notOpened: {
+    zh: '无法打开这个网址。请检查它是否正确；有些网址不允许在这里打开。',
+    en: 'This address cannot be opened. Check it for mistakes; some addresses are not allowed here.',
+  },
   usedByAgent: { zh: '这个页面由智能体操作。', en: 'The agent controls this page.' },
   usedByYou: {
-    zh: '这个页面由你操作，智能体会等你交还。',
-    en: 'You control this page. The agent waits until you hand it back.',
+    zh: '你正在使用这个页面。点「交还」后，智能体才能继续使用它。',
+    en: 'You are using this page. Click Hand back to let the agent use it again.',
   },
-  login: { zh: '请在这里登录，然后交还给智能体。', en: 'Sign in here, then hand the page back.' },
+  login: { zh: '请在这里登录，然后点「交还」。', en: 'Sign in here, then click Hand back.' },
   captcha: {
-    zh: '请在这里完成验证，然后交还给智能体。',
-    en: 'Complete the verification here, then hand the page back.',
+    zh: '请在这里完成验证，然后点「交还」。',
+    en: 'Complete the verification here, then click Hand back.',
   },
   decision: {
-    zh: '请在这里做出选择，然后交还给智能体。',
-    en: 'Make your choice here, then hand the page back.',
+    zh: '请在这里做出选择，然后点「交还」。',
+    en: 'Make your choice here, then click Hand back.',
   },
   takeOver: { zh: '接管', en: 'Take over' },
   handBack: { zh: '交还', en: 'Hand back' },
@@ -79,7 +84,7 @@ const TEXTS = {
   },
   websites: { zh: '内置浏览器的网站权限', en: 'Website permissions in the built-in browser' },
   websitesAbout: {
-    zh: '对于未列出的网站，智能体可以阅读和操作，高风险操作前会先问你。',
+    zh: '对于未列出的网站，智能体可以阅读和操作，执行高危操作前会先问你。',
     en: 'On websites not listed here, the agent can read and act. It asks before high-risk actions.',
   },
   website: {
@@ -87,8 +92,8 @@ const TEXTS = {
     en: 'Website, such as example.com or *.example.com',
   },
   noWebsite: {
-    zh: '这不是一个网站。请输入域名，例如 example.com。',
-    en: 'This is not a website. Enter a domain, such as example.com.',
+    zh: '请输入网站域名，例如 example.com，不要包含 https:// 或路径。',
+    en: 'Enter a domain such as example.com, without https:// or a path.',
   },
   add: { zh: '添加', en: 'Add' },
   remove: { zh: '移除', en: 'Remove' },
@@ -159,6 +164,9 @@ export function translate(root: ParentNode): void {
   for (const element of root.querySelectorAll<HTMLElement>('[data-label]')) {
     element.title = textOf(element.dataset.label);
     element.ariaLabel = element.title;
+  }
+  for (const element of root.querySelectorAll<HTMLElement>('[data-speaker]')) {
+    element.ariaLabel = textOf(element.dataset.speaker);
   }
   for (const element of root.querySelectorAll<HTMLElement>('[data-placeholder]')) {
     element.ariaLabel = textOf(element.dataset.placeholder);
