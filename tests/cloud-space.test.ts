@@ -27,7 +27,7 @@ test('connects the user to the channels of their team', async (t) => {
     await user.clicks('频道');
     await user.sees('the plan is here');
     await eventually(() => badge() === undefined);
-    await user.clicks('写给团队');
+    await user.clicks('给团队发消息');
     await user.types('Who writes the title?');
     await user.presses('Enter');
     await eventually(() => team.messages.at(-1)?.text === 'Who writes the title?');
@@ -45,7 +45,7 @@ test('connects the user to the channels of their team', async (t) => {
 
   await t.test('keeps an unsent message in its channel', async () => {
     const draft = () => user.evaluate(`document.querySelector('[name=message]').value`);
-    await user.clicks('写给团队');
+    await user.clicks('给团队发消息');
     await user.types('For launch alone');
     const before = countRequests('/api/messages');
     appServer.play('unavailable');
@@ -59,7 +59,7 @@ test('connects the user to the channels of their team', async (t) => {
     assert.equal(await draft(), '');
     await user.clicks('# launch');
     await eventually(async () => (await draft()) === 'For launch alone');
-    await user.clicks('写给团队');
+    await user.clicks('给团队发消息');
     await user.presses('Enter');
     await eventually(() => team.messages.at(-1)?.text === 'For launch alone');
     assert.equal(team.messages.at(-1)?.channelId, 'c1');
@@ -183,10 +183,10 @@ test('connects the user to the channels of their team', async (t) => {
     await user.clicks('问点什么，或交代一件事');
     await user.types('[a](docs/my%20plan.md) `src/b.ts:12:3` @../secret.txt `link.txt`');
     await user.presses('Enter');
-    await user.sees('分享到频道');
+    await user.sees('分享到 #lunch');
     await user.evaluate(`{
       const buttons = [...document.querySelectorAll('button')];
-      const share = buttons.findLast(({ textContent }) => textContent === '分享到频道');
+      const share = buttons.findLast(({ textContent }) => textContent === '分享到 #lunch');
       for (const click of [1, 2]) share.click();
     }`);
     await user.sees('已分享到 #lunch');

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { openPage } from '../peers/simulated-user/page-connection.ts';
 import { startWebSites } from '../peers/web-sites/main.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
@@ -24,6 +26,11 @@ test('keeps conversations with the agent apart and complete', async (t) => {
       await user.at(`${name}.test`).sees('Say hello');
       await user.sees('“Say hello” is open now.');
     }
+    // Also after the user has closed the page that the conversation had before.
+    await user.evaluate(`document.querySelector('#browser li[aria-current] .icon').click()`);
+    await typeQuestion('http://five.test/form');
+    await user.presses('Enter');
+    await user.at('five.test').sees('Say hello');
   });
 
   await t.test('keeps a draft in its conversation, also after a reload', async () => {
@@ -39,6 +46,35 @@ test('keeps conversations with the agent apart and complete', async (t) => {
     await user.clicks('http://four.test/form');
     await user.evaluate('void location.reload()');
     await sees('for the fourth');
+  });
+
+  await t.test('puts the cursor into the message box after each click for it', async () => {
+    const isAgentPage = (address: string) => address.includes('#/');
+    const page = await openPage(join(app.directory, 'browser'), 'webview', isAgentPage);
+    t.after(page.close);
+    const typed = `document.querySelector('#composer textarea').value`;
+    await user.clicks('新对话');
+    await user.evaluate(`document.querySelector('#composer textarea').select()`);
+    await user.types('One');
+    // Below the text, between the edge and the buttons.
+    const corner = await user.evaluate(`(() => {
+      document.activeElement.blur();
+      const { left, bottom } = document.querySelector('#composer').getBoundingClientRect();
+      return { x: left + 40, y: bottom - 20 };
+    })()`);
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await page.send('Input.dispatchMouseEvent', {
+        ...Object(corner),
+        type,
+        button: 'left',
+        clickCount: 1,
+      });
+    }
+    await user.types(' two');
+    await user.evaluate('document.activeElement.blur()');
+    await user.clicks('新对话');
+    await user.types(' three');
+    assert.equal(await user.evaluate(typed), 'One two three');
   });
 
   await t.test('stops a reply with Escape, and keeps the text so far', async () => {

@@ -31,6 +31,25 @@ test('lets the user browse next to the agent, with separate logins for each user
     await user.clicks('New windows');
   });
 
+  await t.test('shows the address of each page, and closes tabs with Ctrl+W', async () => {
+    const address = `document.querySelector('#browser input').value`;
+    const shows = (text: string) =>
+      until(
+        `the address field to show ${text}`,
+        async () => (await user.evaluate(address)) === text,
+      );
+    // The field still counts as focused after a click on the web page.
+    await user.clicks('输入网址');
+    await user.at('/windows').evaluate(`void location.assign('/orders')`);
+    await shows('http://shop.test/orders');
+    await user.types('half an addr');
+    await user.presses('Escape');
+    await shows('http://shop.test/orders');
+    await user.presses('w', 'control');
+    await shows('http://shop.test/form');
+    await user.evaluate('document.activeElement.blur()');
+  });
+
   await t.test('keeps menus and dialogs of the main page above the web page', async () => {
     const window = await openPage(join(directory, 'browser'), 'app');
     const { x, y } = Object(
@@ -97,7 +116,7 @@ test('lets the user browse next to the agent, with separate logins for each user
     await user.sees('My own site');
     const { RAVK_GATEWAY_BROKER_PORT: port } = launch().environment;
     await go(`http://localhost:${port}/v1/models`);
-    await user.sees('这个网址不能在这里打开');
+    await user.sees('无法打开这个网址');
     await user.sees('My own site');
   });
 

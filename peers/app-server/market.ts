@@ -119,17 +119,19 @@ export function createMarket() {
     /** Adds skills for a new user to look at. */
     addExamples(): void {
       const { offer } = workspace('juniper');
-      for (const { name, description, category, steps, reference } of EXAMPLES) {
+      for (const { id, name, description, category, steps, reference } of EXAMPLES) {
         const skillMd = `---\nname: ${name}\ndescription: ${description}\n---\n# ${name}\n\n${steps}\n`;
         const files = { 'SKILL.md': skillMd, 'references/example.md': reference };
-        offer({ name, description, category, files });
+        offer({ id, name, description, category, files });
       }
     },
   };
 }
 
+/** With an ID that changes, a skill would be listed again after each start of the server. */
 const EXAMPLES = [
   {
+    id: '5b0d6c1e-2f64-4c0e-9a57-6d8f0c3b7a01',
     name: 'weekly-report',
     description: '把一周的记录整理成周报',
     category: '通用',
@@ -137,6 +139,7 @@ const EXAMPLES = [
     reference: '本周完成：\n- 三份报价\n',
   },
   {
+    id: '5b0d6c1e-2f64-4c0e-9a57-6d8f0c3b7a02',
     name: 'defect-analysis',
     description: 'Finds what defects have in common, and what to change first',
     category: '质量',
@@ -144,6 +147,7 @@ const EXAMPLES = [
     reference: 'Machine 4, night shift: 12 of 15 defects.\n',
   },
   {
+    id: '5b0d6c1e-2f64-4c0e-9a57-6d8f0c3b7a03',
     name: 'order-follow-up',
     description: '跟踪订单的交货日期，提前提醒',
     category: '订单',

@@ -70,7 +70,11 @@ export async function createBrowserPlugin(
       if (known.names('CHROME_MCP').includes('navigate')) {
         return openInChrome(turn, url, signal, known);
       }
-      const { result, error } = await act(turn, 'navigate', { url });
+      const navigate = () => act(turn, 'navigate', { url });
+      let response = await navigate();
+      // The app reports once that an earlier page of the conversation is gone.
+      if (response.error?.code === 'tab-crashed') response = await navigate();
+      const { result, error } = response;
       if (!result) return { tool: 'browser', error: error.message };
       const title = result.title || result.url;
       const { result: table } = await act(turn, 'read_table', {});

@@ -50,6 +50,7 @@ const KEYS = {
   b: 66,
   R: 82,
   u: 85,
+  w: 87,
 } as const;
 const HELD_KEYS = { control: 2, shift: 8 } as const;
 const TIMEOUT_MS = 120_000;

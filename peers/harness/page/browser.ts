@@ -28,6 +28,10 @@ export function showBrowser(folder: string): void {
   const holder = queryElement('#tab-holder', HTMLElement, panel);
   const tabs = new Set<Tab>();
   let shown: Tab | undefined;
+  /** Address of the shown page, when the field showed it last. */
+  let drawnAddress = '';
+  /** True if the user has changed the address and has not opened it. */
+  let isEdited = false;
 
   async function open(address?: string): Promise<void> {
     if (!browser) return;
@@ -62,15 +66,32 @@ export function showBrowser(folder: string): void {
     tabs.delete(tab);
     tab.entry.remove();
     tab.view.remove();
-    if (shown === tab) show([...tabs].at(-1));
+    if (shown !== tab) return;
+    choose([...tabs].at(-1));
+    // The panel stays closed if the user has closed it.
+    if (!shown) panel.hidden = true;
   }
 
-  function show(tab: Tab | undefined): void {
+  function show(tab: Tab): void {
+    panel.hidden = false;
+    choose(tab);
+  }
+
+  function choose(tab: Tab | undefined): void {
     shown = tab;
-    panel.hidden = tab === undefined;
-    field.value = tab?.view.address ?? '';
+    drawAddress();
     draw();
   }
+
+  /** Replaces what the user has typed. */
+  function drawAddress(): void {
+    drawnAddress = shown?.view.address ?? '';
+    field.value = drawnAddress;
+    isEdited = false;
+    if (hasKeyboard()) field.select();
+  }
+
+  const hasKeyboard = () => document.activeElement === field && document.hasFocus();
 
   async function go(tab: Tab, address: string): Promise<void> {
     tab.problem = undefined;
@@ -132,14 +153,16 @@ export function showBrowser(folder: string): void {
   function draw(): void {
     for (const { view, title, entry } of tabs) {
       const isShown = view === shown?.view;
-      for (const element of [view, entry]) element.ariaCurrent = isShown ? 'true' : null;
+      entry.ariaCurrent = isShown ? 'true' : null;
+      // An empty page is white, also in dark mode.
+      view.ariaCurrent = isShown && view.address !== '' ? 'true' : null;
       if (view.address === '') setTranslatedText(title, 'newTab');
       else setLiteralText(title, view.title || view.address);
     }
     if (!shown) return;
     drawLock(shown);
     const { view, problem } = shown;
-    if (document.activeElement !== field) field.value = view.address;
+    if (view.address !== drawnAddress && !(isEdited && hasKeyboard())) drawAddress();
     queryElement('[data-step="reload"]', HTMLElement, form).hidden = view.loading;
     queryElement('[data-step="stop"]', HTMLElement, form).hidden = !view.loading;
     const text = view.crashed ? 'pageStopped' : problem;
@@ -148,6 +171,19 @@ export function showBrowser(folder: string): void {
   }
 
   field.onfocus = () => field.select();
+  field.oninput = () => {
+    isEdited = true;
+  };
+  field.onkeydown = ({ key, isComposing }) => {
+    if (key === 'Escape' && !isComposing) drawAddress();
+  };
+  panel.onkeydown = (event) => {
+    if (!shown || !isCloseTabShortcut(event)) return;
+    // Otherwise, the app would close its window.
+    event.preventDefault();
+    close(shown);
+    if (!shown) queryElement('#composer textarea', HTMLTextAreaElement).focus();
+  };
   form.onsubmit = (event) => {
     event.preventDefault();
     const address = field.value.trim();
@@ -168,4 +204,10 @@ export function showBrowser(folder: string): void {
       else void open();
     };
   }
+}
+
+/** Returns true for Ctrl+W, or Command+W on a Mac, also on keyboards with other letters. */
+function isCloseTabShortcut({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) {
+  const isW = /[a-z]/i.test(key) ? key.toLowerCase() === 'w' : code === 'KeyW';
+  return isW && (ctrlKey || metaKey) && !altKey && !shiftKey;
 }

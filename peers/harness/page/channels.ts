@@ -64,7 +64,11 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     hidden: true,
   });
   const list = createList('channels', drawChannel);
-  const messages = createMessages(space, (rootId) => view && go({ ...view, rootId }));
+  const messages = createMessages(space, (rootId) => {
+    if (!view) return;
+    void go({ ...view, rootId });
+    composer.focus();
+  });
   const composer = createMessageComposer(space, { view: () => view, onSent: () => read() });
   let known: readonly CloudSpaceChannel[] = [];
   let view: ChannelView | undefined;

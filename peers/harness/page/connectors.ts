@@ -33,10 +33,14 @@ const TEXTS = {
   },
   inBrowser: { zh: '请在浏览器中登录', en: 'Sign in in your browser' },
   none: { zh: '工作区还没有提供服务。', en: 'Your workspace offers no services yet.' },
-  addServer: { zh: '添加服务器', en: 'Add a server' },
+  addServer: { zh: '添加 MCP 服务器', en: 'Add an MCP server' },
   name: { zh: '名称', en: 'Name' },
   address: { zh: '网址', en: 'Address' },
   add: { zh: '添加', en: 'Add' },
+  notAdded: {
+    zh: '没有添加。名称和网址不能与已有的重复；网址要以 https:// 开头（本机服务器可以用 http://），不能带用户名、密码、「?」或「#」。',
+    en: 'Not added. The name and the address must not be in the list yet. The address must begin with https:// (http:// only for this computer), without a user name, a password, “?” or “#”.',
+  },
 } as const satisfies Record<string, Bilingual>;
 
 const ACTIONS: Readonly<Record<Action, Bilingual>> = {
@@ -67,7 +71,10 @@ const STATUSES: Readonly<
     actions: ['reconnect', 'disconnect'],
   },
   not_granted: {
-    text: { zh: '你没有使用它的权限', en: 'You have no permission to use it' },
+    text: {
+      zh: '管理员未对你开放这项服务',
+      en: 'Your administrator has not made this service available to you',
+    },
     actions: ['reconnect'],
   },
 };
@@ -77,10 +84,13 @@ const FAILURES: Readonly<Record<ConnectFailure, Bilingual>> = {
   denied: { zh: '授权被拒绝', en: 'The permission was declined' },
   cancelled: { zh: '已取消', en: 'Cancelled' },
   authorization_timeout: { zh: '登录超时', en: 'The sign-in timed out' },
-  not_granted: { zh: '你没有使用它的权限', en: 'You have no permission to use it' },
+  not_granted: {
+    zh: '管理员未对你开放这项服务',
+    en: 'Your administrator has not made this service available to you',
+  },
   unsupported_protocol: {
-    zh: '这不是可以连接的服务',
-    en: 'This service cannot be connected',
+    zh: '这项服务的协议版本不受支持',
+    en: 'This service uses an unsupported protocol version',
   },
   unsupported_client_registration: {
     zh: '这项服务不支持 Orvane AI',
@@ -111,8 +121,11 @@ function open(services: Services): readonly Node[] {
   };
 
   /** Every request returns the whole list. Returns false, and tells the user, if it was refused. */
-  async function run(response: Promise<readonly ConnectorListEntry[]>): Promise<boolean> {
-    const list = await request(response);
+  async function run(
+    response: Promise<readonly ConnectorListEntry[]>,
+    failure?: Bilingual,
+  ): Promise<boolean> {
+    const list = await request(response, failure);
     if (list) show(list);
     else rows.fail();
     return list !== undefined;
@@ -149,7 +162,7 @@ function open(services: Services): readonly Node[] {
       TEXTS.addServer,
       [],
       createForm({ name: TEXTS.name, url: TEXTS.address }, TEXTS.add, (server) =>
-        run(services.addPersonal({ ...server, timeoutSeconds: TIMEOUT_SECONDS })),
+        run(services.addPersonal({ ...server, timeoutSeconds: TIMEOUT_SECONDS }), TEXTS.notAdded),
       ),
     ),
   ];

@@ -1,8 +1,8 @@
 import { agent } from './agent.ts';
-import { createElement } from './dom.ts';
+import { createElement, queryElement } from './dom.ts';
 import { type Session, type SessionTitle, STEP_PREFIX } from './protocol.ts';
 import { showReplyFiles } from './reply-files.ts';
-import { createTextElement } from './texts.ts';
+import { createTextElement, translated } from './texts.ts';
 
 export interface Conversation {
   /** Stays alive while another conversation is shown, so that a reply can continue to arrive. */
@@ -50,6 +50,8 @@ export function createConversation(options: ConversationOptions): Conversation {
     }
     const reply = createMessage('assistant');
     reply.element.ariaBusy = 'true';
+    // With each piece, a screen reader would read the whole reply again.
+    reply.element.ariaLive = 'off';
     element.append(reply.element);
     const stopping = new AbortController();
     arriving = stopping;
@@ -76,6 +78,7 @@ export function createConversation(options: ConversationOptions): Conversation {
 
     reply.element.ariaBusy = null;
     const content = reply.content();
+    if (element.isConnected) queryElement('#spoken-reply', HTMLElement).textContent = content;
     if (content === '') reply.element.remove();
     else if (session) void showReplyFiles(reply.element, session.id, content);
     if (failure !== undefined) addNotice(describeFailure(failure));
@@ -123,7 +126,9 @@ function describeFailure(failure: string): HTMLElement {
 }
 
 function createMessage(role: 'user' | 'assistant') {
-  const element = createElement('article', { className: role });
+  const speaker = role === 'user' ? 'you' : 'agent';
+  const element = createElement('article', { className: role, ariaLabel: translated(speaker) });
+  element.dataset.speaker = speaker;
   const text = document.createTextNode('');
   let content = '';
 

@@ -111,6 +111,12 @@ export function createConversations(options: ConversationsOptions): Conversation
     event.preventDefault();
     composer.requestSubmit();
   };
+  // The empty parts of the box belong to its text field.
+  composer.onmousedown = (event) => {
+    if (event.target !== composer) return;
+    event.preventDefault();
+    question.focus();
+  };
   composer.onsubmit = (event) => {
     event.preventDefault();
     const text = question.value.trim();

@@ -11,3 +11,8 @@ export const drafts = {
 };
 
 const keyOf = (conversation: string) => `draft ${conversation}`;
+
+// Earlier versions kept one draft for all conversations.
+const former = localStorage.getItem('draft');
+localStorage.removeItem('draft');
+if (former && drafts.read('#/new') === '') drafts.save('#/new', former);

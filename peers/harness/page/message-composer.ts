@@ -140,6 +140,7 @@ export function createMessageComposer(
 
   return {
     element,
+    focus: () => input.focus(),
     /** Call when the user has gone to another channel. */
     follow(): void {
       const next = view()?.channelId ?? '';

@@ -12,13 +12,20 @@ export function createNotice() {
     if (text) setTranslatedText(notice, text);
   }
 
-  /** Returns the result of the request. If it fails, shows the error and returns undefined. */
-  async function run<Result>(request: Promise<Result>): Promise<Result | undefined> {
+  /**
+   * Returns the result of the request. If it fails, shows the given text or the error, and returns
+   * undefined.
+   */
+  async function run<Result>(
+    request: Promise<Result>,
+    failure?: Bilingual,
+  ): Promise<Result | undefined> {
     showNotice();
     try {
       return await request;
     } catch (error) {
-      setLiteralText(notice, error instanceof Error ? error.message : String(error));
+      if (failure) showNotice(failure);
+      else setLiteralText(notice, error instanceof Error ? error.message : String(error));
       notice.hidden = false;
       return undefined;
     }

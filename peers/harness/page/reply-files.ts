@@ -1,15 +1,13 @@
-import type { SessionFile } from '../../../src/cloud-space/records.ts';
+import type { CloudSpaceChannel, SessionFile } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
 import { type CloudSpaceBridge, openChannel } from './channels.ts';
 import { fileFailureText } from './file-failures.ts';
 import { formatSize } from './files.ts';
 import { createRows } from './rows.ts';
 
-const SHARE: Bilingual = { zh: '分享到频道', en: 'Share in the channel' };
-
 /**
  * Shows the files that a reply names below it, with a button that shares them in the channel that
- * was open last.
+ * was open last when the reply arrived.
  */
 export async function showReplyFiles(
   reply: HTMLElement,
@@ -21,6 +19,10 @@ export async function showReplyFiles(
   if (!space || files.length === 0) return;
   const rows = createRows();
   const states = new Map<string, Bilingual>();
+  const channel = openChannel();
+  const share: Bilingual = channel
+    ? { zh: `分享到 #${channel.name}`, en: `Share in #${channel.name}` }
+    : { zh: '分享到频道', en: 'Share in the channel' };
 
   const draw = () =>
     rows.show(
@@ -29,12 +31,12 @@ export async function showReplyFiles(
         title: file.path,
         about: formatSize(file.size),
         state: states.get(file.path),
-        actions: [{ text: SHARE, act: () => share(file) }],
+        actions: [{ text: share, act: () => send(file) }],
       })),
     );
 
-  const share = async (file: SessionFile) => {
-    states.set(file.path, await send(space, session, file));
+  const send = async (file: SessionFile) => {
+    states.set(file.path, await shareFile(space, channel ?? openChannel(), session, file));
     draw();
   };
 
@@ -43,13 +45,17 @@ export async function showReplyFiles(
 }
 
 /** Returns the result as a text for the user. */
-async function send(
+async function shareFile(
   space: CloudSpaceBridge,
+  channel: CloudSpaceChannel | undefined,
   session: string,
   { path, fileName }: SessionFile,
 ): Promise<Bilingual> {
-  const channel = openChannel();
-  if (!channel) return fileFailureText('offline');
+  if (!channel)
+    return {
+      zh: '请先打开一个频道，然后再分享。',
+      en: 'Open a channel first, then share the file.',
+    };
   const uploaded = await space.uploadSessionFile(channel.id, session, path);
   if (uploaded.kind !== 'ok') return fileFailureText(uploaded.kind);
   const message = { channelId: channel.id, text: fileName, attachmentIds: [uploaded.value.id] };

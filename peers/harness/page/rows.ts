@@ -49,7 +49,8 @@ export function createList<Item extends { readonly id: string }>(
 
   function show(items: readonly Item[]): void {
     const before = shown;
-    const focused = [...before].find(([, row]) => row.element.contains(document.activeElement));
+    const { activeElement } = document;
+    const focused = [...before].find(([, row]) => row.element.contains(activeElement));
     shown = new Map(
       items.map((item) => {
         const content = JSON.stringify(item, (_, value) =>
@@ -73,7 +74,11 @@ export function createList<Item extends { readonly id: string }>(
     }
     element.ariaBusy = null;
     if (focused && !element.contains(document.activeElement)) {
-      shown.get(focused[0])?.element.querySelector('button')?.focus();
+      const row = shown.get(focused[0])?.element;
+      const buttons = [...(row?.querySelectorAll('button') ?? [])];
+      const same = buttons.find(({ textContent }) => textContent === activeElement?.textContent);
+      // On another button, a second Enter would do something that the user did not choose.
+      (same ?? row)?.focus();
     }
   }
 
@@ -110,6 +115,8 @@ function drawRow({ title, open, state, about, hint, details, actions }: Row): HT
     button.onclick = ignoreWhileBusy(action.act);
     return button;
   });
-  if (buttons.length === 0) return createElement('li', {}, text);
-  return createElement('li', {}, text, createElement('div', { className: 'actions' }, ...buttons));
+  // Takes the focus when the button that had it is gone.
+  const row = createElement('li', { tabIndex: -1 }, text);
+  if (buttons.length > 0) row.append(createElement('div', { className: 'actions' }, ...buttons));
+  return row;
 }

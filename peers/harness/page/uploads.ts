@@ -9,7 +9,7 @@ const TEXTS = {
   retry: { zh: '重试', en: 'Try again' },
   dismiss: { zh: '移除', en: 'Dismiss' },
   clear: { zh: '清除上传记录', en: 'Clear finished uploads' },
-  update: { zh: '更新原有文件', en: 'Update that file' },
+  update: { zh: '更新原有文件', en: 'Update the existing file' },
   keepBoth: { zh: '另存为新文件', en: 'Save as a new file' },
   cancel: { zh: '取消', en: 'Cancel' },
 } as const satisfies Record<string, Bilingual>;
@@ -23,7 +23,7 @@ const STATES: Readonly<Record<Exclude<UploadStatus, 'failed'>, Bilingual>> = {
   skipped: { zh: '已有相同的文件', en: 'Already there' },
   'awaiting-choice': {
     zh: '已有同名文件，要怎么处理？',
-    en: 'There already is a file with this name. What do you want to do?',
+    en: 'A file with this name already exists. What do you want to do?',
   },
 };
 
@@ -36,6 +36,7 @@ export function createUploads(
   choose?: TeamSpaceBridge['chooseUpload'],
 ): readonly HTMLElement[] {
   const rows = createRows();
+  rows.element.ariaLive = 'polite';
   const clear = createTextElement('button', TEXTS.clear, {
     type: 'button',
     className: 'link',

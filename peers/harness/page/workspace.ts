@@ -75,6 +75,10 @@ export function openWorkspace(start: StartData): void {
   installSidebarToggle(root);
   installExport(() => conversations.transcript());
   addEventListener('hashchange', follow);
+  for (const link of root.querySelectorAll<HTMLAnchorElement>('a[href="#/new"]')) {
+    // In a new conversation, the address does not change.
+    link.onclick = () => void (link.hash === location.hash && follow());
+  }
   follow();
 }
 
