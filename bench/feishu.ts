@@ -86,11 +86,10 @@ async function measureRequests(): Promise<void> {
   }
   const directMs = median(times.direct);
   const relayedMs = median(times.relayed);
-  const figure = `${relayedMs.toFixed(1)} ms, ${(relayedMs / directMs).toFixed(2)} times`;
   printMeasurement(
     'a request to Feishu',
-    figure,
-    `at most 1.5 times the direct ${directMs.toFixed(1)} ms`,
+    `${(relayedMs - directMs).toFixed(1)} ms more than ${directMs.toFixed(1)} ms`,
+    'less than 3 ms more',
   );
 
   async function uploadAndDownload(name: string, mib: number): Promise<void> {
