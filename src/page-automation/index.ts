@@ -5,7 +5,12 @@ export {
   INVALID_REF_MESSAGE,
   parseCaptureRequest,
 } from './actions/capture.ts';
-export { chooseFiles, findFileField, realPathOf } from './actions/choose-files.ts';
+export {
+  chooseFiles,
+  clickWithoutSubmitting,
+  findFileField,
+  realPathOf,
+} from './actions/choose-files.ts';
 export { type Click, clickElement } from './actions/click-element.ts';
 export { clip } from './actions/clip.ts';
 export {

@@ -563,8 +563,10 @@ test('uploads only files of the workspace', async (t) => {
   const page = await pages.open(`<label id=label>Send <input type=file></label>
     <input id=many type=file multiple><input id=folder type=file webkitdirectory><p id=none>None</p>
     <div><button id=attach onclick="nextElementSibling.click()">Attach</button><input id=hidden type=file hidden></div>
-    <form><input id=photo type=file><button id=elsewhere type=button onclick="many.click()">Elsewhere</button>
-      <input id=send type=submit></form>
+    <form onsubmit="document.title = 'sent'"><label for=photo>Profile photo</label><input id=photo type=file>
+      <button id=elsewhere type=button onclick="many.click()">Elsewhere</button>
+      <button id=contract onclick="many.click()"><i id=icon>Attach contract</i></button>
+      <button id=plain>Add</button><input id=send type=submit></form>
     <p><a id=created href="#">Created</a></p><script>created.onclick = () => {
       const choose = Object.assign(document.createElement('input'), { type: 'file' });
       choose.onchange = () => { document.title = choose.files[0].name; };
@@ -587,15 +589,25 @@ test('uploads only files of the workspace', async (t) => {
   Object.assign(page.host, {
     assertConfirmed: async (_tab: unknown, action: string) => void confirmed.push(action),
   });
-  await page.evaluate('many.value = ""');
-  await upload('elsewhere', 'a.txt', '..b');
-  assert.deepEqual(await page.evaluate('[many.files.length, photo.files.length]'), [2, 0]);
+  for (const button of ['elsewhere', 'contract', 'icon']) {
+    await page.evaluate('many.value = ""');
+    assert.equal((await upload(button, 'a.txt', '..b')).note, undefined);
+    assert.deepEqual(await page.evaluate('[many.files.length, photo.files.length]'), [2, 0]);
+  }
+  // These buttons open no dialog, and the form must not be sent without the file.
+  for (const button of ['plain', 'send']) {
+    await page.evaluate('photo.value = ""');
+    assert.match((await upload(button, 'a.txt')).note, /in the field "Profile photo" beside/);
+    assert.equal(await page.evaluate('document.title + photo.files.length'), '1');
+  }
   await upload('created', '..b');
   assert.equal(await page.evaluate('document.title'), '..b');
   await upload('many', 'a.txt');
-  await upload('send', 'a.txt');
-  assert.equal(await page.evaluate('photo.files.length'), 1);
-  assert.deepEqual(confirmed, ['click', 'click', 'file_upload', 'file_upload']);
+  assert.deepEqual(confirmed, [
+    ...['click', 'click', 'click'],
+    ...['click', 'file_upload'],
+    ...['click', 'file_upload'],
+  ]);
 
   const refused = {
     'takes one file': ['label', 'a.txt', '..b'],

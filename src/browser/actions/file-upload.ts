@@ -5,6 +5,7 @@ import {
   type ActionContext,
   badRequest,
   chooseFiles,
+  clickWithoutSubmitting,
   elementToWrite,
   findFileField,
   realPathOf,
@@ -49,12 +50,16 @@ export const fileUpload: GuestAction = async (context, args) => {
   const openDialog = async () => {
     host.assertRendering(tab);
     return host.catchFileDialog(tab, async () => {
-      await clickMiddle(context, element, { button: 'left', count: 1 });
+      await clickWithoutSubmitting(context, element, () =>
+        clickMiddle(context, element, { button: 'left', count: 1 }),
+      );
       await host.pause(host.settleMs, signal);
     });
   };
-  await chooseFiles(context, element, files, action === 'click' ? openDialog : undefined);
-  return { ...host.pageInfo(tab), files: files.map((file) => basename(file)) };
+  const click = action === 'click' ? openDialog : undefined;
+  const note = await chooseFiles(context, element, files, click);
+  const names = files.map((file) => basename(file));
+  return { ...host.pageInfo(tab), files: names, ...(note !== undefined && { note }) };
 };
 
 /** Returns the action that an upload needs. A button without a file field must be clicked. */

@@ -4,6 +4,7 @@ import {
   badRequest,
   chooseFiles,
   clickElement,
+  clickWithoutSubmitting,
   elementBox,
   refOf,
   resolveElement,
@@ -73,19 +74,22 @@ export function createFileUpload({
       const button = judged?.element ?? element;
       const click = async () => {
         const middle = middleOf(await elementBox(write, button));
-        await clickElement(write, button, middle, { button: 'left', count: 1 });
+        await clickWithoutSubmitting(write, button, () =>
+          clickElement(write, button, middle, { button: 'left', count: 1 }),
+        );
       };
       return runPageInput(write, click, { willAnswer: true });
     };
+    let note: string | undefined;
     try {
-      await chooseFiles(write, element, files, openDialog);
+      note = await chooseFiles(write, element, files, openDialog);
     } catch (error) {
       throw /not allowed/i.test(describeError(error)) ? filesSwitchedOff() : error;
     }
     const list = names.map((name) => JSON.stringify(name)).join(', ');
     return toWriteResult(
       tab,
-      `Selected ${list} in the file field (the page may still need a submit)`,
+      `Selected ${list} in the file field (the page may still need a submit)${note === undefined ? '' : `. ${note}`}`,
     );
   };
 }

@@ -1,40 +1,68 @@
 import { realpath } from 'node:fs/promises';
+import { isText } from '../../common/records.ts';
 import type { FileDialog } from '../file-and-print-dialogs.ts';
+import { clip } from './clip.ts';
 import { functionCall, nodeCommand, objectIdOf, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
+import { withReservedInput } from './reserved-input.ts';
 
 const FIND_FILE_INPUT = pageFunction(new URL('page/find-file-input.ts', import.meta.url));
+const FIND_FILE_INPUT_BESIDE = pageFunction(
+  new URL('page/find-file-input-beside.ts', import.meta.url),
+);
 const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
+const PREVENT_SUBMISSION = pageFunction(new URL('page/prevent-submission.ts', import.meta.url));
+
+interface FileField {
+  readonly objectId: string;
+  /** True if the field is only near the element, so the agent may have meant another one. */
+  readonly isBeside: boolean;
+}
 
 /**
- * Returns the object ID of the file field that the element is, names or contains, if there is one.
+ * Returns the file field of an element, or beside a button that submits its form. Returns undefined
+ * if only a click can show which field belongs to the element.
  */
 export async function findFileField(
   context: ActionContext,
-  { ref, objectId }: ResolvedElement,
-): Promise<string | undefined> {
+  element: ResolvedElement,
+): Promise<FileField | undefined> {
+  const { ref, objectId } = element;
   const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
-  return result.objectId;
+  if (result.objectId !== undefined) return { objectId: result.objectId, isBeside: false };
+  return findFieldBeside(context, element, false);
+}
+
+async function findFieldBeside(
+  context: ActionContext,
+  { ref, objectId }: ResolvedElement,
+  hasClicked: boolean,
+): Promise<FileField | undefined> {
+  const functionDeclaration = FIND_FILE_INPUT_BESIDE;
+  const find = { objectId, functionDeclaration, arguments: [{ value: hasClicked }] };
+  const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
+  return result.objectId === undefined ? undefined : { objectId: result.objectId, isBeside: true };
 }
 
 /**
  * Puts files, given by their real paths, into the file field of an element. If it has none,
- * `openDialog` must click the element: many pages keep the field elsewhere, or create it on the
- * click.
+ * `openDialog` must click the element, and the file dialog names the field: many pages keep it
+ * elsewhere, or create it on the click. Returns a note for the agent if it may have meant another
+ * field.
  */
 export async function chooseFiles(
   context: ActionContext,
   element: ResolvedElement,
   files: readonly string[],
-  openDialog: () => Promise<FileDialog | undefined> = async () => undefined,
-): Promise<void> {
+  openDialog?: () => Promise<FileDialog | undefined>,
+): Promise<string | undefined> {
   const { ref } = element;
-  const field = await findFileField(context, element);
-  const input = field ?? (await fieldOfDialog(context, ref, openDialog));
-  const ask = { objectId: input, ...functionCall(FILE_INPUT_STATE, []) };
+  const { objectId, isBeside } =
+    (await findFileField(context, element)) ?? (await fieldOfDialog(context, element, openDialog));
+  const ask = { objectId, ...functionCall(FILE_INPUT_STATE, []) };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', ask);
   const state = Object(result.value);
   if (state.disabled === true) throw notInteractable(`the file field of ${ref} is disabled.`);
@@ -48,17 +76,21 @@ export async function chooseFiles(
       `the file field of ${ref} takes one file; upload them one at a time if the page offers more fields.`,
     );
   }
-  const set = { files: [...files], objectId: input };
-  await nodeCommand(context, ref, 'DOM.setFileInputFiles', set);
+  await nodeCommand(context, ref, 'DOM.setFileInputFiles', { files: [...files], objectId });
+  const name = isText(state.name) && state.name ? ` ${JSON.stringify(clip(state.name))}` : '';
+  return isBeside ? `The file is in the field${name} beside ${ref}.` : undefined;
 }
 
 async function fieldOfDialog(
   context: ActionContext,
-  ref: string,
-  openDialog: () => Promise<FileDialog | undefined>,
-): Promise<string> {
-  const dialog = await openDialog();
+  element: ResolvedElement,
+  openDialog: (() => Promise<FileDialog | undefined>) | undefined,
+): Promise<FileField> {
+  const { ref } = element;
+  const dialog = await openDialog?.();
   if (!dialog) {
+    const beside = openDialog && (await findFieldBeside(context, element, true));
+    if (beside) return beside;
     throw notInteractable(
       `element ${ref} has no file field, and a click on it opened no file dialog, so nothing was uploaded. Call browser_snapshot and pick the upload button or file field.`,
     );
@@ -68,7 +100,20 @@ async function fieldOfDialog(
       `the page asks for files in a way that only the user can answer, so nothing was uploaded. Call browser_request_handoff with reason "decision" and ask them to choose the files.`,
     );
   }
-  return objectIdOf(context, { ref, node: dialog.field });
+  const objectId = await objectIdOf(context, { ref, node: dialog.field });
+  return { objectId, isBeside: false };
+}
+
+/**
+ * Runs a click that should open a file dialog. If the button submits its form instead, the form is
+ * not sent, because it would lack the file.
+ */
+export async function clickWithoutSubmitting(
+  context: ActionContext,
+  element: ResolvedElement,
+  click: () => Promise<void>,
+): Promise<void> {
+  await withReservedInput(context, element, PREVENT_SUBMISSION, undefined, click);
 }
 
 /** Returns the path with all links resolved, or undefined if it does not exist. */
