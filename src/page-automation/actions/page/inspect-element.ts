@@ -1,6 +1,6 @@
 import type { secretFields as SecretFields } from '../../secrets/page/secret-fields.ts';
 
-/** Added by `pageFunction`. An import would fail in the built app, where all pages' code is in one folder. */
+/** Provided by `pageFunction`. */
 declare const secretFields: typeof SecretFields;
 
 /**

@@ -1,4 +1,7 @@
-import { secretFields } from './secret-fields.ts';
+import type { secretFields as SecretFields } from './secret-fields.ts';
+
+/** Provided by `pageFunction`. */
+declare const secretFields: typeof SecretFields;
 
 /** Returns the indexes of the given fields that are not secret, and the secrets that the page shows. */
 export function findSecrets(...given: readonly Element[]) {
