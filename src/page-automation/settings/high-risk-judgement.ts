@@ -43,7 +43,11 @@ export function judgeHighRisk(
 /** Returns the first of the keywords that is part of a name. */
 function keywordIn(names: readonly string[], keywords: readonly string[]): string | undefined {
   const normalizedNames = names.map(fold);
-  return keywords.find((keyword) => normalizedNames.some((name) => name.includes(fold(keyword))));
+  return keywords.find((keyword) => {
+    const word = fold(keyword);
+    // Every name contains the empty text.
+    return word !== '' && normalizedNames.some((name) => name.includes(word));
+  });
 }
 
 /**

@@ -69,6 +69,11 @@ test('lists the reasons why an action is high-risk', () => {
       { keywords: ['Pay'] },
       'result=confirm reasons=keyword tier=unlisted',
     ],
+    [
+      { ...plain, names: ['Read'] },
+      { keywords: ['\u200b'] },
+      'result=allow reasons=no-form-submit,no-keyword tier=unlisted',
+    ],
     [{ ...plain, names: ['删 除'] }, {}, 'result=confirm reasons=keyword tier=unlisted'],
     [{ ...plain, names: ['付\u200b款'] }, {}, 'result=confirm reasons=keyword tier=unlisted'],
   ];
