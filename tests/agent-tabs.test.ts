@@ -79,7 +79,10 @@ test('lets the agent work with web pages next to the user', async (t) => {
       'As a file': /download http:\/\/shop.test\/report.pdf/,
       'By mail': /open mailto:ann@shop.test/,
       Ask: /asked "Really\?" in a dialog, which was answered with "Cancel"/,
-      Attach: /asked for a file: use file_upload/,
+      Attach: /asked for a file, and none was chosen/,
+      Export: /download a file that it has made itself.*has no address/,
+      Preview: /new window with its own content.*has no address/,
+      Print: /nothing was printed/,
     };
     for (const [name, note] of Object.entries(notes)) {
       const { note: told, url } = await act('click', { ref: await refOf('(link|button)', name) });

@@ -63,7 +63,10 @@ export const NEW_WINDOWS_PAGE = page(
     <button type="button" onclick="window.open('/form', '', 'width=400')">In a new window</button></p>
     <p><a href="/report.pdf">As a file</a> <a href="mailto:ann@shop.test">By mail</a>
     <button type="button" onclick="this.textContent = confirm('Really?')">Ask</button>
-    <button type="button" onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Attach</button></p>`,
+    <button type="button" onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Attach</button>
+    <a href="data:text/csv,a" download="a.csv">Export</a>
+    <button type="button" onclick="window.open(window.URL.createObjectURL(new Blob(['a'], { type: 'text/html' })))">Preview</button>
+    <button type="button" onclick="print()">Print</button></p>`,
 );
 
 export const SLOW_PAGE = page(

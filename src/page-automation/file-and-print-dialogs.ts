@@ -1,4 +1,5 @@
-import type { CommandName, CommandParameters } from './actions/page-host.ts';
+import { evaluate } from './actions/evaluate.ts';
+import type { ActionContext, CommandName, CommandParameters } from './actions/page-host.ts';
 import type { CdpTransport } from './cdp-transport.ts';
 
 /** A page of any browser that the agent controls. */
@@ -8,9 +9,15 @@ export interface AutomatedPage {
   readonly target: string;
 }
 
+/** Name of a performance mark, which the page and the app's functions in it share. */
+const PRINT_MARK = 'agent-print';
+
 /** Disables `print()`. Keeps the original function for a page that the agent leaves to the user. */
 const NO_PRINTING = {
-  source: 'print = Object.assign(() => {}, { own: print.own ?? print })',
+  source: `print = Object.assign(
+    () => void performance.mark('${PRINT_MARK}'),
+    { own: print.own ?? print },
+  )`,
   runImmediately: true,
 };
 
@@ -26,6 +33,16 @@ export async function attachWithoutDialogs(
   await page.cdp.attach(page.target, signal);
   send(page, 'Page.enable');
   send(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
+}
+
+/** Returns true if the page has tried to print since the last call. */
+export async function hasTriedToPrint(context: ActionContext): Promise<boolean> {
+  const takeMark = `(name) => {
+    const { length } = performance.getEntriesByName(name);
+    performance.clearMarks(name);
+    return length > 0;
+  }`;
+  return (await evaluate(context, takeMark, [PRINT_MARK])) === true;
 }
 
 /** Cancels the file dialogs of a page instead of showing them, until it is called with false. */

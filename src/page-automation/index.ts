@@ -76,11 +76,12 @@ export type { GuestFilterFacts } from './addresses/guest-filter.ts';
 export { AgentBrowserError } from './agent-browser-error.ts';
 export { type AgentClipboards, createAgentClipboards } from './agent-clipboards.ts';
 export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
-export { describeBlockedAction } from './describe-blocked-action.ts';
+export { describeBlockedAction, describeBlockedWindow } from './describe-blocked-action.ts';
 export {
   type AutomatedPage,
   attachWithoutDialogs,
   type FileDialog,
+  hasTriedToPrint,
   interceptFileDialog,
   suppressFileDialogs,
 } from './file-and-print-dialogs.ts';

@@ -1,4 +1,4 @@
-import { clip, describeBlockedAction } from '../../page-automation/index.ts';
+import { describeBlockedAction, describeBlockedWindow } from '../../page-automation/index.ts';
 import type { AgentTab } from './agent-tab.ts';
 
 /** A page can open any number of dialogs. */
@@ -12,15 +12,13 @@ export function collectBlockedActions(tab: AgentTab): void {
   const note = (text: string) => {
     if (tab.holder === 'agent' && tab.notes.length < MAX_NOTES) tab.notes.push(text);
   };
-  tab.guest.onNewWindow((address) =>
-    note(
-      `The page tried to open ${clip(address)} in a new window. New windows are not available, so it was not opened. If you need it, call browser_navigate with that address.`,
-    ),
-  );
+  tab.guest.onNewWindow((address) => note(describeBlockedWindow(address)));
   tab.cdp.subscribe((event) => {
     const isFileDialog = event.kind === 'event' && event.method === 'Page.fileChooserOpened';
     if (isFileDialog && !tab.catchesFileDialog) {
-      note('The page asked for a file: use file_upload.');
+      note(
+        'The page asked for a file, and none was chosen. To upload one, use the file upload tool on the same element.',
+      );
     }
   });
   tab.guest.onBlockedAction((action) => note(describeBlockedAction(action)));

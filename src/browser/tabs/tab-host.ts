@@ -6,6 +6,7 @@ import type { AgentBrowserLog, SiteRuleStore } from '../../page-automation/index
 import {
   AgentBrowserError,
   describeAgentBlock,
+  hasTriedToPrint,
   interceptFileDialog,
   suppressFileDialogs,
   urlHost,
@@ -32,6 +33,8 @@ export interface TabHostOptions extends HandBackOptions {
 }
 
 const PAUSE_GRACE_MS = 1000;
+const NO_PRINTER =
+  'The page tried to print. Printing is not available in this tab, so nothing was printed. If it is needed, ask the user to print the page in their own browser.';
 
 /** Creates the object through which actions use the built-in browser. */
 export function createTabHost(options: TabHostOptions): AgentTabHost {
@@ -110,6 +113,9 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
         const why = describeAgentBlock(blocked);
         tab.notes.unshift(`A navigation this action started was refused. ${why}`);
       }
+      // The input has had its effect, also if the page does not answer now.
+      if (await hasTriedToPrint({ host, tab, signal }).catch(() => false))
+        tab.notes.push(NO_PRINTER);
       return { ...pageInfo(tab), ...takeNotes(tab) };
     },
 
