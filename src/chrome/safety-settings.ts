@@ -59,8 +59,8 @@ const REQUEST_MS = 5000;
 
 /**
  * Combines the safety settings of the app and the extension. In Chrome, the extension's rules and
- * high-risk words apply, or the app's own if the extension has none. The app alone decides whether
- * questions are asked at all.
+ * high-risk words apply, also if it has no rules. The app's own apply only while the extension does not
+ * share its settings. The app alone decides whether questions are asked at all.
  */
 export function createExtensionSafetySettings(
   options: ExtensionSafetyOptions,

@@ -390,9 +390,9 @@ test('the agent is told when a field does not hold what it has typed', async () 
   const cases = {
     short: /^Typed 4 character\(s\) at the focused element, but the field now holds "a"$/,
     code: /, but the field now holds "AB C"$/,
-    chat: /, but the field is empty now, so take a screenshot/,
+    chat: /, but the field is empty now, so look at the page/,
     note: /at the focused element$/,
-    sheet: /, but the field is invisible, so take a screenshot/,
+    sheet: /, but the field is invisible, so look at the page/,
   };
   for (const [field, expected] of Object.entries(cases)) {
     await page.evaluate(`${field}.focus()`);

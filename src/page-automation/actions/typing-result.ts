@@ -22,7 +22,7 @@ export async function typingProblem(
   });
   if (!isRecord(result)) return undefined;
   const { isVisible, held } = result;
-  const check = 'so take a screenshot to check where the text is';
+  const check = 'so look at the page to check where the text is';
   if (isVisible !== true) return `the field is invisible, ${check}`;
   if (!isText(held)) return undefined;
   return held === ''

@@ -63,12 +63,12 @@ test('marks frames, whose content is not listed', async () => {
   const page = await pages.open('<iframe title=Advertisement srcdoc="Buy"></iframe>');
   assert.match(
     (await page.run(snapshot)).snapshot,
-    /Iframe "Advertisement" .* \(This is a frame\)$/,
+    /Iframe "Advertisement" .* \(content not listed: call browser_look to see it\)$/,
   );
   const { tab } = page;
   const host = { ...page.host, clicksByCoordinates: true };
   const read = await snapshot({ host, tab, signal: new AbortController().signal }, {});
-  assert.match(read.snapshot, /take a screenshot and use coordinates\)$/);
+  assert.match(read.snapshot, /take a screenshot and click by coordinates\)$/);
 });
 
 test('reads a single element, with the refs of the whole page', async () => {

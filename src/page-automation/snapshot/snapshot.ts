@@ -79,8 +79,10 @@ export async function readOutline(
     .filter(isTextField)
     .flatMap(({ backendDOMNodeId = [] }) => backendDOMNodeId);
   const secrets = await findSecrets(context, textFields);
-  const advice = clicksByCoordinates ? ': take a screenshot and use coordinates' : '';
-  const frameNote = `This is a frame${advice}`;
+  const advice = clicksByCoordinates
+    ? 'take a screenshot and click by coordinates'
+    : 'call browser_look to see it';
+  const frameNote = `content not listed: ${advice}`;
   return formatAgentSnapshot(nodes, { scope, frameNote, secrets });
 }
 

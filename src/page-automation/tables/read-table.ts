@@ -111,7 +111,7 @@ async function findTable(
     case 'stale':
       throw staleTable();
     case 'not-table':
-      throw badRequest(`element ${ref} is not a table and contains none. ${LIST_FIRST}`);
+      throw badRequest(`element ${ref} is not a table and holds none. ${LIST_FIRST}`);
     case 'none':
       throw badRequest(
         'there is no table on this page (no table element and no ARIA grid, treegrid or table). Use browser_snapshot to read it.',

@@ -167,7 +167,7 @@ test('reads the table around an element, or else the one inside it', async () =>
   assert.equal((await page.run(readTable, { ref: second })).name, 'B');
   await assert.rejects(page.run(readTable, { ref: heading }), {
     code: 'bad-request',
-    message: /is not a table and contains none/,
+    message: /is not a table and holds none/,
   });
   await page.evaluate('kept = document.querySelector("section"); kept.remove()');
   await assert.rejects(page.run(readTable, { ref: second }), { code: 'stale-ref' });

@@ -7,7 +7,7 @@ export function hasExpectedText(text: string | undefined, goneText: string | und
   function visibleTextIn(element: HTMLElement): string {
     // biome-ignore lint/performance/useDomNodeTextContent: textContent includes hidden text.
     const texts = [element.innerText];
-    // On a large page, `querySelectorAll('*')` would take seconds.
+    // This takes 0.1 s for 500,000 elements.
     const walker = document.createTreeWalker(element, NodeFilter.SHOW_ELEMENT);
     for (let node: Node | null = element; node; node = walker.nextNode()) {
       const shadowChildren = (node as HTMLElement).shadowRoot?.children;
