@@ -1,7 +1,9 @@
 import type { MenuRow } from '../../menu/menus.ts';
 import type { MenuPosition } from '../outer-channel.ts';
+import { createLineIcon } from './line-icon.ts';
 import { pageBounds } from './views.ts';
 
+const MENU_ICON = 'M0 .75h14M0 4.5h14M0 8.25h14';
 /** Distance between a menu and the window's edge. */
 const MARGIN = 6;
 
@@ -11,6 +13,7 @@ export function createMenuButton(open: () => void): HTMLElement {
   button.className = 'menu-button';
   button.ariaHasPopup = 'menu';
   button.ariaLabel = document.title;
+  button.append(createLineIcon(MENU_ICON));
   button.addEventListener('click', open);
   return button;
 }

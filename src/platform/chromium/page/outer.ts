@@ -1,11 +1,12 @@
+import palette from '../../../common/palette.css' with { type: 'text' };
 import type { Bounds, WindowColors } from '../../platform.ts';
 import type { OuterOperations, OuterPageOptions } from '../outer-channel.ts';
 import { isBrowserShortcut } from './browser-commands.ts';
 import { toInterceptedKey } from './intercepted-keys.ts';
 import { createMenuButton, showMenu } from './menu.ts';
 import { createMessageDialog } from './message-dialog.ts';
+import css from './outer.css' with { type: 'text' };
 import { sendOuterEvent } from './outer-event.ts';
-import { outerStyle } from './outer-style.ts';
 import { pressedKey } from './shortcuts.ts';
 import { reportTyping } from './typing.ts';
 import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
@@ -31,7 +32,7 @@ document.documentElement.lang = navigator.language;
 const themeColor = document.querySelector('meta') ?? document.createElement('meta');
 let background = '';
 const style = document.createElement('style');
-style.textContent = outerStyle;
+style.textContent = palette + css;
 document.head.append(style);
 
 const dragStrip = part('drag-strip');
@@ -122,7 +123,7 @@ function updateThemeColor(): void {
 /** Returns the color as it looks behind a message. */
 function dimmed(color: string): string {
   return color.replace(/[\da-f]{2}/gi, (part) =>
-    Math.round(Number.parseInt(part, 16) * 0.7)
+    Math.round(Number.parseInt(part, 16) * 0.6)
       .toString(16)
       .padStart(2, '0'),
   );

@@ -1,6 +1,7 @@
 import { menuLocaleOf } from '../../../common/language.ts';
 import type { WindowButton } from '../outer-channel.ts';
 import { windowButtonTexts } from '../texts.ts';
+import { createLineIcon } from './line-icon.ts';
 import { sendOuterEvent } from './outer-event.ts';
 import { focusPage } from './views.ts';
 
@@ -11,7 +12,6 @@ const ICONS = {
   restore: 'M2.5 2.5v-2h7v7h-2M.5 2.5h7v7h-7z',
   close: 'M0 0l10 10M10 0L0 10',
 };
-const SVG = 'http://www.w3.org/2000/svg';
 
 /**
  * Creates the buttons to minimize, maximize and close the window. On Windows, the browser draws its
@@ -31,7 +31,7 @@ export function createWindowButtons(): HTMLElement {
 
 function createButton(name: WindowButton): HTMLElement {
   const button = document.createElement('button');
-  button.className = name;
+  button.className = `window-button ${name}`;
   setIcon(button, name);
   button.addEventListener('click', () => {
     sendOuterEvent({ type: 'window-button', name });
@@ -45,9 +45,5 @@ function setIcon(button: HTMLElement, name: keyof typeof ICONS): void {
   const language = menuLocaleOf(navigator.language) ?? 'en';
   button.ariaLabel = windowButtonTexts[name][language];
   button.title = button.ariaLabel;
-  const icon = document.createElementNS(SVG, 'svg');
-  const lines = document.createElementNS(SVG, 'path');
-  lines.setAttribute('d', ICONS[name]);
-  icon.append(lines);
-  button.replaceChildren(icon);
+  button.replaceChildren(createLineIcon(ICONS[name]));
 }
