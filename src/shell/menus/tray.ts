@@ -17,7 +17,7 @@ export function ensureTray(services: AppServices): void {
   const locale = services.locale();
   const restoreMainWindow = () => {
     if (!services.quitting())
-      services.window.showAgain().catch((error) => showUnexpectedError(services, error));
+      services.window.restoreMainWindow().catch((error) => showUnexpectedError(services, error));
   };
   const hide = platform.showTray({
     iconPath: join(platform.application.resourcesDirectory, iconName(platform)),

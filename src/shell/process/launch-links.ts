@@ -33,14 +33,12 @@ export async function installLaunchProtocol({ platform, environment, log }: AppS
 export function followSecondInstances(services: AppServices): void {
   const { platform, environment, window, log } = services;
   const { launchProtocol: scheme } = environment.identity;
-  const reportError = (error: unknown) => showUnexpectedError(services, error);
 
   platform.application.onSecondInstance((commandLine) => {
-    if (findLaunchProtocolLink(commandLine, scheme)) {
-      log(`[launch-protocol] ${scheme}:// link received (second instance)`);
-      window.restoreMainWindow().catch(reportError);
-    } else if (isUserInitiatedInstance(commandLine)) {
-      window.showAgain().catch(reportError);
+    const isLink = findLaunchProtocolLink(commandLine, scheme) !== undefined;
+    if (isLink) log(`[launch-protocol] ${scheme}:// link received (second instance)`);
+    if (isLink || isUserInitiatedInstance(commandLine)) {
+      window.restoreMainWindow().catch((error) => showUnexpectedError(services, error));
     }
   });
 }

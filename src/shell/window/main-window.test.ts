@@ -21,6 +21,7 @@ function withStubs<Value extends object>(value: Value): Value {
 function openMainWindow(t: TestContext) {
   const folder = folderWith(t, { 'page-bridge.js': '' });
   const done: string[] = [];
+  const shown = { count: 0 };
   let close = () => {};
 
   function createWindow(): DesktopWindow {
@@ -41,6 +42,7 @@ function openMainWindow(t: TestContext) {
       minimized: false,
       show() {
         window.visible = true;
+        shown.count += 1;
       },
       onClosed(listener: () => void) {
         const before = close;
@@ -79,7 +81,7 @@ function openMainWindow(t: TestContext) {
     harness as unknown as Harness,
     recovery as unknown as Recovery,
   );
-  return { core, harness, window, done, close: () => close() };
+  return { core, harness, window, done, shown, close: () => close() };
 }
 
 test('keeps the sign-in page when the agent becomes ready behind it', async (t) => {
@@ -124,5 +126,20 @@ test('shows a closed window again for a new page, but not when a page is removed
 
   // The user asks for the agent and gets it instead of the failure page.
   await window.openHarness();
+  assert.equal(done.at(-1), 'agent');
+});
+
+test('brings a window that other programs cover to the front, whatever it shows', async (t) => {
+  const { core, harness, window, done, shown } = openMainWindow(t);
+  core.windowContent.put('sign-in', LOGIN);
+  await window.resume();
+  const before = shown.count;
+  await window.restoreMainWindow();
+  assert.equal(shown.count, before + 1);
+  assert.deepEqual(done, ['open', 'login']);
+
+  core.windowContent.clear('sign-in');
+  harness.url = AGENT;
+  await window.restoreMainWindow();
   assert.equal(done.at(-1), 'agent');
 });

@@ -61,9 +61,10 @@ export interface MainWindow {
   onOpened(listener: (window: DesktopWindow) => void): void;
   /** Actions for keys that the user presses together with the command key. */
   readonly shortcuts: Record<'u' | ',' | 'b', () => void>;
-  /** Call when the user starts the app again while it runs. */
-  showAgain(): Promise<void>;
-  /** Brings the window to the front with its current page, or opens a window. */
+  /**
+   * Brings the window to the front, or opens one. Call when the user asks for the app from outside
+   * of its window: by a second start, a link or the tray icon.
+   */
   restoreMainWindow(): Promise<void>;
 
   /** Call when the browser has ended. Nothing is drawn until `resume`. */
@@ -261,13 +262,16 @@ export function createMainWindow(
   async function restoreMainWindow(): Promise<void> {
     // `resume` opens the window when the browser runs.
     if (suspended) return;
-    if (current) {
-      // The window appears with its first page. Before that, it is empty.
-      if (current.page.address !== '') raise('user');
-      return;
+    // The window appears with its first page. Before that, it is empty.
+    if (current && current.page.address !== '') raise('user');
+    if (harness.url && core.wall.admitted) {
+      // A link may have led to a page of the harness that has no navigation.
+      if (current && !(await hasAgentInterface(current.page))) loadedContent = '';
+      await openHarness();
+    } else if (!current) {
+      await draw('user');
+      if (harness.snapshot().phase === 'idle') await harness.restart();
     }
-    await draw('user');
-    if (harness.snapshot().phase === 'idle') await harness.restart();
   }
 
   return Object.freeze<MainWindow>({
@@ -288,14 +292,6 @@ export function createMainWindow(
     showHarnessPage,
     shortcuts,
     onOpened: (listener) => void openedListeners.push(listener),
-    async showAgain() {
-      if (harness.url && core.wall.admitted) {
-        // A link may have led to a page of the harness that has no navigation.
-        if (current && !(await hasAgentInterface(current.page))) loadedContent = '';
-        await openHarness();
-        // Otherwise, the user sees the page already.
-      } else if (!current?.visible || current.minimized) await restoreMainWindow();
-    },
     restoreMainWindow,
     suspend() {
       suspended = true;
