@@ -15,6 +15,11 @@ test('brings back the harness after every kind of failure', async (t) => {
   await t.test('replaces a harness that cannot start, shows no page or hangs', async () => {
     const restart = () => user.evaluate('void ravkDesktop.restartHarness()');
 
+    harnessPlays('page-refused=1');
+    await restart();
+    await until('another harness', () => readLaunches(join(directory, 'harness')).length > 1);
+    await user.sees(SIGNED_IN_TEXT);
+
     const folder = join(directory, 'launch-root');
     rmSync(folder, { recursive: true });
     writeFileSync(folder, 'in the way');

@@ -14,6 +14,7 @@ const SCENARIOS = {
   'plugin-failure': 'reports a plugin that has not started',
   'boot-failure': 'its page fails to start',
   'page-lost': 'disconnects the first =TIMES requests for its page',
+  'page-refused': 'responds with status 500 to the first =TIMES requests for its page',
   'stale-cookie': 'rejects its cookie at the first API request of a program',
   'exit-after-page': 'exits with =CODE after its page has been opened',
   'look-refused': 'its vision model has no credits left',

@@ -36,6 +36,7 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     handleControlRequest(request, response, tools);
   let rejectsCookie = scenarios.has('stale-cookie');
   let pagesLost = scenarios.get('page-lost') ?? 0;
+  let pagesRefused = scenarios.get('page-refused') ?? 0;
 
   function isSignedIn({ headers, url }: IncomingMessage): boolean {
     if (!headers.cookie?.split('; ').includes(cookie)) return false;
@@ -50,9 +51,11 @@ export function createHarnessServer(options: HarnessServerOptions): Server {
     const address = new URL(request.url ?? '/', 'http://harness');
     const { pathname: path, searchParams } = address;
     if (!available()) return send(response, 503, 'text/plain', 'Starting');
-    if (request.headers['sec-fetch-dest'] === 'document' && pagesLost > 0) {
+    if (request.headers['sec-fetch-dest'] === 'document') {
       pagesLost -= 1;
-      return void response.destroy();
+      if (pagesLost >= 0) return void response.destroy();
+      pagesRefused -= 1;
+      if (pagesRefused >= 0) return send(response, 500, 'text/plain', 'Internal Server Error');
     }
 
     if (path === '/' && searchParams.get('token') === token) {

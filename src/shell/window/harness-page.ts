@@ -4,6 +4,7 @@ import { describeError, errorCode } from '../../common/errors.ts';
 import { SIDEBAR_SELECTOR, START_SCREEN_SELECTOR } from '../../common/harness-selectors.ts';
 import type { Log } from '../../common/log.ts';
 import { isHarnessUrl } from '../../common/page-address.ts';
+import { isFiniteNumber } from '../../common/records.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import {
   APP_PARTITION,
@@ -19,8 +20,13 @@ import type { Harness } from '../harness/harness.ts';
 export const WINDOWS_TITLEBAR_HEIGHT = 36;
 
 const HARNESS_COOKIE_PREFIX = 'ravk-auth-';
+/** Expression for the HTTP status of the response that the page has loaded. */
+const RESPONSE_STATUS = `performance.getEntriesByType('navigation')[0]?.responseStatus`;
 
-/** Loads the agent's page. Returns false if a newer draw has replaced this one. */
+/**
+ * Loads the agent's page. Returns false if a newer draw has replaced this one. Rejects if the load
+ * fails, or if the harness responds with an error of its own.
+ */
 export async function loadHarnessPage(
   core: CoreServices,
   harness: Harness,
@@ -39,6 +45,11 @@ export async function loadHarnessPage(
   if (isStale()) return false;
   try {
     await loadWithTimeout(page, address);
+    if (isStale()) return false;
+    const status = await page.evaluate(RESPONSE_STATUS).catch(() => undefined);
+    if (isFiniteNumber(status) && status >= 500) {
+      throw new NavigationError('ERR_HTTP_RESPONSE_CODE_FAILURE', address);
+    }
   } catch (error) {
     if (isStale() || isAbortedNavigationError(error) || harness.url !== url) return false;
     throw error;

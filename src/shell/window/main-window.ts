@@ -223,8 +223,14 @@ export function createMainWindow(
     if (loadedContent !== 'agent' || shouldLoadHarnessUrl(window.page.address, url)) {
       loadedContent = 'agent';
       recovery.forgetPageErrors();
-      const shown = await loadHarnessPage(core, harness, window.page, url, beginDraw(window));
-      if (!shown) return;
+      try {
+        const shown = await loadHarnessPage(core, harness, window.page, url, beginDraw(window));
+        if (!shown) return;
+      } catch (error) {
+        // The window may now show an error page of the harness, which must be loaded again.
+        loadedContent = '';
+        throw error;
+      }
       recovery.harnessPageLoaded();
       followTheme();
     }
