@@ -1,6 +1,7 @@
 import { setDefaultResultOrder } from 'node:dns';
 import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { basename, join } from 'node:path';
+import { describeError } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import { setAsideUnless } from '../common/set-aside.ts';
 import {
@@ -31,6 +32,7 @@ import { createSessionBus, sessionBusAddress } from './desktop/session-bus.ts';
 import { createSystemProxy } from './desktop/system-proxy.ts';
 import { createSystemTools } from './desktop/system-tools.ts';
 import { showTray } from './desktop/tray.ts';
+import { openInUserBrowser } from './desktop/user-browser.ts';
 import { PARTITIONS_FOLDER, type Platform } from './platform.ts';
 import { isBeingReplaced } from './updater/swap.ts';
 import { createUpdater } from './updater/updater.ts';
@@ -86,8 +88,15 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
       ownPagesDirectory: identity.resourcesDirectory,
       quit: () => application.quit(),
       openElsewhere(address, program) {
-        // Only macOS leads users here who want an empty window of their own browser.
-        if (address || realSystem === 'darwin') void tools.openUserBrowser(program, address);
+        // Only macOS leads users here who want a file or an empty window of their own browser.
+        if (realSystem === 'darwin' || address.startsWith('http')) {
+          void openInUserBrowser(program, address, {
+            tools,
+            showMessage,
+            clipboard: () => browser().clipboard,
+            language: identity.language,
+          }).catch((error) => log(`[platform] a link was lost: ${describeError(error)}`));
+        }
       },
       log,
     });

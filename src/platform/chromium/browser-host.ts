@@ -68,8 +68,9 @@ export interface BrowserHostOptions {
   /** Called when the user chooses "Quit" in a menu of the app, or on macOS of the browser. */
   readonly quit: () => void;
   /**
-   * Called with the address of a window that somebody else has opened in the app's browser, or with
-   * "" for an empty one. That window is closed. The program is the browser that runs the app.
+   * Called with the address of a web page or file that somebody else has opened in the app's
+   * browser, or with "" for an empty window. That window is closed. The program is the browser that
+   * runs the app.
    */
   readonly openElsewhere: (address: string, program: string) => void;
   readonly log: Log;
@@ -196,7 +197,8 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
       },
       onForeignWindow(address) {
         if (address.startsWith(OUTER_ORIGIN)) reopened.emit();
-        else options.openElsewhere(/^https?:/.test(address) ? address : '', process.executable);
+        else
+          options.openElsewhere(/^(https?|file):/.test(address) ? address : '', process.executable);
       },
       isAppOrigin: (origin) =>
         [...windows].some(({ window }) => URL.parse(window.page.address)?.origin === origin),

@@ -25,10 +25,10 @@ export interface BrowserSystem {
   /** Returns the command line of a process. */
   readonly commandLineOf: (id: number) => Promise<string>;
   /**
-   * Returns a line for each process, with its ID and command line. Only for systems where no lock
-   * names the browser that uses a profile.
+   * Returns a line for each process of a program, with its ID and command line. Only for systems
+   * where no lock names the browser that uses a profile.
    */
-  readonly listProcesses?: () => Promise<string>;
+  readonly listProcesses?: (program: string) => Promise<string>;
   /** Returns the exit code from the status that the browser reports for an ended helper. */
   readonly exitCodeOf: (status: number) => number;
   /** Exit codes of a process that another program has ended. */

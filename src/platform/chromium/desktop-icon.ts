@@ -1,18 +1,12 @@
-import { execFile } from 'node:child_process';
 import { globSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
+import { runPowerShell } from '../desktop/power-shell.ts';
 import { linuxUserFolder } from '../desktop/user-folders.ts';
 import { outerAppId } from './first-window.ts';
 
-const TOOL_TIMEOUT_MS = 30_000;
-/**
- * PowerShell script that prints the folders in which Windows keeps icons. Prints in UTF-8, because
- * they may have Chinese names.
- */
-const WINDOWS_FOLDERS = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
-  'Desktop', 'Programs' | ForEach-Object { [Environment]::GetFolderPath($_) }
+/** PowerShell script that prints the folders in which Windows keeps icons. */
+const WINDOWS_FOLDERS = `'Desktop', 'Programs' | ForEach-Object { [Environment]::GetFolderPath($_) }
   "$env:APPDATA\\Microsoft\\Internet Explorer\\Quick Launch\\User Pinned\\TaskBar"`;
 
 /**
@@ -34,12 +28,8 @@ export async function removeDesktopIcon(): Promise<void> {
  * when it installs the outer page. They are as harmful as the one on Linux.
  */
 export async function removeWindowsIcons(): Promise<void> {
-  const values = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_FOLDERS];
-  const { stdout } = await promisify(execFile)('powershell', values, {
-    timeout: TOOL_TIMEOUT_MS,
-    windowsHide: true,
-  });
-  stdout.split('\r\n').filter(Boolean).forEach(removeShortcuts);
+  const folders = await runPowerShell(WINDOWS_FOLDERS);
+  folders.split('\r\n').filter(Boolean).forEach(removeShortcuts);
 }
 
 /** Removes the shortcuts to the outer page from the folder and its direct subfolders. */

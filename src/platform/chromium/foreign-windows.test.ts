@@ -30,9 +30,10 @@ test('closes windows that somebody else opens, before they load anything', async
     fetch(`http://127.0.0.1:${port}/json/new?${address}`, { method: 'PUT' });
   await openTab(`${site.origin}/link`);
   await openTab('about:blank');
+  await openTab('file:///report.html');
   await openTab(OUTER_ORIGIN);
   await eventually(() => reopened === 1);
-  assert.deepEqual(opened, [`${site.origin}/link`, '']);
+  assert.deepEqual(opened, [`${site.origin}/link`, '', 'file:///report.html']);
 
   await eventually(async () => {
     const targets: unknown = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();

@@ -2,11 +2,11 @@ import { OUTER_ORIGIN } from './outer-server.ts';
 import type { ProtocolSession } from './protocol.ts';
 
 /**
- * Closes at most this many windows in this time. More are a loop: the system opens each address in
- * this browser again. The window then stays open.
+ * An address that comes back this often in this time is in a loop: the system opens it in this
+ * browser again and again. Its window then stays open.
  */
-const LIMIT = 3;
-const LIMIT_MS = 10_000;
+const LOOP_COUNT = 4;
+const LOOP_MS = 10_000;
 
 /**
  * Closes each window and tab that appears in the app's browser without the app, and reports its
@@ -26,14 +26,13 @@ export function closeForeignWindows(
   },
 ): (targetId: string) => boolean {
   const foreign = new Set<string>();
-  let closedAt: readonly number[] = [];
+  let closed: readonly { readonly url: string; readonly at: number }[] = [];
   browser.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
     // The app's other pages, popups and developer tools have another type when they are created.
     if (type !== 'page' || (url.startsWith(OUTER_ORIGIN) && isLaunching())) return;
     const now = performance.now();
-    closedAt = closedAt.filter((time) => now - time < LIMIT_MS);
-    if (closedAt.length >= LIMIT) return;
-    closedAt = [...closedAt, now];
+    closed = [...closed.filter(({ at }) => now - at < LOOP_MS), { url, at: now }];
+    if (closed.filter((window) => window.url === url).length >= LOOP_COUNT) return;
     foreign.add(targetId);
     browser.tell('Target.closeTarget', { targetId });
     onForeignWindow(url);

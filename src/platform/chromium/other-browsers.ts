@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, win32 } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
+import { runPowerShell } from '../desktop/power-shell.ts';
 import type { BrowserSystem } from './browser-systems.ts';
 import { lockingProcess } from './profile-lock.ts';
 
@@ -12,8 +13,7 @@ const POLL_MS = 50;
 const GRACE_PERIOD_MS = 2_000;
 /** Timeout for a killed process to disappear. */
 const KILL_TIMEOUT_MS = 2_000;
-const TOOL_TIMEOUT_MS = 5_000;
-const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+const PS_TIMEOUT_MS = 5_000;
 
 /**
  * Saves the browser's process ID in the profile, so that the next start finds it if this app is
@@ -56,13 +56,14 @@ export async function endOtherBrowsers(
 
 /**
  * Ends the browser to which a new one has just handed over. Only Windows needs this, where no lock
- * names it. Reads the command lines of all processes, which takes a second.
+ * names it. Takes a second or more there.
  */
 export async function endBlockingBrowsers(
   profileDirectory: string,
+  executable: string,
   system: BrowserSystem,
 ): Promise<void> {
-  const list = (await system.listProcesses?.().catch(() => '')) ?? '';
+  const list = (await system.listProcesses?.(executable).catch(() => '')) ?? '';
   for (const id of findBrowsers(list, profileDirectory)) endProcess(id, 'SIGTERM', system);
 }
 
@@ -131,27 +132,21 @@ async function usesProfile(
 export const linuxCommandLine = (id: number): Promise<string> =>
   readFile(`/proc/${id}/cmdline`, 'utf8');
 
-export const macCommandLine = (id: number): Promise<string> =>
-  run('ps', '-ww', '-o', 'command=', '-p', String(id));
+export const macCommandLine = async (id: number): Promise<string> => {
+  const values = ['-ww', '-o', 'command=', '-p', String(id)];
+  return (await promisify(execFile)('ps', values, { timeout: PS_TIMEOUT_MS })).stdout;
+};
 
 export const windowsCommandLine = (id: number): Promise<string> =>
-  powerShell(`(Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`);
+  runPowerShell(`(Get-CimInstance Win32_Process -Filter "ProcessId=${id}").CommandLine`);
 
-/** Returns a line for each process, with its ID and command line. */
-export const listWindowsProcesses = (): Promise<string> =>
-  powerShell(`Get-CimInstance Win32_Process |
-    ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`);
-
-/** Prints in UTF-8, because a user name in a path may be Chinese. */
-function powerShell(script: string): Promise<string> {
-  const command = `[Console]::OutputEncoding = [Text.Encoding]::UTF8\n${script}`;
-  return run('powershell', '-NoLogo', '-NoProfile', '-NonInteractive', '-Command', command);
-}
-
-async function run(program: string, ...values: readonly string[]): Promise<string> {
-  const options = { timeout: TOOL_TIMEOUT_MS, windowsHide: true, maxBuffer: MAX_OUTPUT_BYTES };
-  return (await promisify(execFile)(program, values, options)).stdout;
-}
+/** Returns a line for each process of this program, with its ID and command line. */
+export const listWindowsProcesses = (program: string): Promise<string> =>
+  runPowerShell(
+    `Get-CimInstance Win32_Process | Where-Object Name -eq $env:PROGRAM |
+      ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`,
+    { PROGRAM: win32.basename(program) },
+  );
 
 /** Sends the signal to the process and its helpers, which share a process group if it leads one. */
 function endProcess(id: number, signal: 'SIGTERM' | 'SIGKILL', system: BrowserSystem): void {

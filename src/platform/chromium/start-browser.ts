@@ -131,7 +131,7 @@ async function tryBrowser<Result>(
       if (explained.failure === 'no-x11' && usesX11 && process.env.WAYLAND_DISPLAY) {
         usesX11 = false;
       } else if (explained.failure === 'profile-in-use' && Date.now() < deadline) {
-        await endBlockingBrowsers(profileDirectory, system);
+        await endBlockingBrowsers(profileDirectory, options.executable, system);
         await sleep(RETRY_DELAY_MS);
       } else return explained;
     }

@@ -171,8 +171,10 @@ export function createWindowGeometry({
     },
     toggleMaximized() {
       maximized = !maximized;
-      if (maximized) maximizeShown();
-      else setState('normal');
+      if (maximized) return maximizeShown();
+      // Otherwise the next report would repeat an attempt that this click has undone.
+      attempts = 0;
+      setState('normal');
     },
     setFullScreen(fullScreen) {
       if (fullScreen === (state === 'fullscreen')) return;

@@ -15,9 +15,11 @@ test('never puts a value into a script on any system', () => {
   );
   for (const create of all) {
     const command = create(HOSTILE, HOSTILE, HOSTILE, HOSTILE);
-    const script = command.arguments.filter((_value, index) =>
-      ['-e', '-Command'].includes(command.arguments[index - 1] ?? ''),
-    );
+    const script = command.arguments.map((value, index) => {
+      const before = command.arguments[index - 1];
+      if (before === '-EncodedCommand') return Buffer.from(value, 'base64').toString('utf16le');
+      return before === '-e' ? value : '';
+    });
     assert.doesNotMatch(script.join('\n'), /touch/, command.program);
   }
 });

@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { SystemName } from '../platform.ts';
+import { PRINT_UTF8, powerShell } from './power-shell.ts';
 
 /** Command of one of the system's own programs, for what the app cannot do itself. */
 export interface ToolCommand {
@@ -116,15 +117,15 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
       ),
   },
   win32: {
-    'open-external': (address) => powerShell(OPEN, address),
-    'open-user-browser': (_program, address) => powerShell(OPEN, address),
-    'open-path': (path) => powerShell(OPEN, path),
+    'open-external': (address) => windowsScript(OPEN, address),
+    'open-user-browser': (_program, address) => windowsScript(OPEN, address),
+    'open-path': (path) => windowsScript(OPEN, path),
     // Windows paths cannot contain quotation marks.
     'reveal-path': (path) =>
-      powerShell(`Start-Process explorer.exe ('/select,"' + $env:VALUE_1 + '"')`, path),
+      windowsScript(`Start-Process explorer.exe ('/select,"' + $env:VALUE_1 + '"')`, path),
     // With the system's dialogs, because without a recycle bin the file would be deleted for good.
     'trash-path': (path) =>
-      powerShell(
+      windowsScript(
         `Add-Type -AssemblyName Microsoft.VisualBasic
         $kind = if (Test-Path -LiteralPath $env:VALUE_1 -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
         [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:VALUE_1, 'AllDialogs', 'SendToRecycleBin')`,
@@ -147,7 +148,7 @@ export const systemCommands: Readonly<Record<SystemName, Commands>> = {
         ...values,
       ),
     'show-error': (title, text) =>
-      powerShell(
+      windowsScript(
         `Add-Type -AssemblyName System.Windows.Forms
         [void][Windows.Forms.MessageBox]::Show(${OWNER_WINDOW}, $env:VALUE_2, $env:VALUE_1, 'OK', 'Error')`,
         title,
@@ -231,17 +232,10 @@ const OWNER_WINDOW = '(New-Object Windows.Forms.Form -Property @{ TopMost = $tru
 const OPEN =
   '[void][Diagnostics.Process]::Start((New-Object Diagnostics.ProcessStartInfo $env:VALUE_1))';
 
-export function powerShell(script: string, ...values: readonly string[]): ToolCommand {
-  return {
-    program: 'powershell.exe',
-    arguments: [
-      '-NoProfile',
-      '-NonInteractive',
-      '-Command',
-      `$ErrorActionPreference = 'Stop'\n${script}`,
-    ],
-    environment: Object.fromEntries(values.map((value, index) => [`VALUE_${index + 1}`, value])),
-  };
+/** Builds a command from a script that reads its values from `$env:VALUE_1` and so on. */
+export function windowsScript(script: string, ...values: readonly string[]): ToolCommand {
+  const variables = values.map((value, index) => [`VALUE_${index + 1}`, value]);
+  return powerShell(script, Object.fromEntries(variables));
 }
 
 /** Shows the `$dialog` that the script creates, and prints one of its properties. */
@@ -250,9 +244,9 @@ function windowsDialog(
   property: string,
   ...values: readonly string[]
 ): ToolCommand {
-  return powerShell(
+  return windowsScript(
     `Add-Type -AssemblyName System.Windows.Forms
-    [Console]::OutputEncoding = [Text.Encoding]::UTF8
+    ${PRINT_UTF8}
     ${script}
     if ($dialog.ShowDialog(${OWNER_WINDOW}) -eq 'OK') { [Console]::Out.Write($dialog.${property}) }`,
     ...values,

@@ -4,13 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { eventually } from '../../../tests/support/until.ts';
+import { powerShell } from './power-shell.ts';
 import { showTray } from './tray.ts';
 
 test('reports what the user has chosen in the tray menu', {
   skip: process.platform === 'win32',
 }, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-tray-'));
-  const program = join(folder, 'powershell.exe');
+  const program = join(folder, powerShell('').program);
   writeFileSync(
     program,
     '#!/bin/sh\necho "$VALUE_3|$VALUE_4" > "$0.shown"\nprintf "icon\\r\\n2\\r\\n1\\r\\n0\\r\\n"\ncat\necho gone >> "$0.shown"\n',

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Log } from '../../common/log.ts';
 import type { SystemName, TrayOptions } from '../platform.ts';
-import { powerShell } from './tool-commands.ts';
+import { windowsScript } from './tool-commands.ts';
 
 /**
  * Shows the icon and prints a line for each choice: the item's index, or "icon". Ends when its
@@ -45,7 +45,7 @@ export function showTray(
   if (system !== 'win32') return () => {};
   // A single hyphen is a separator.
   const labels = items.map((item) => (item === 'separator' ? '-' : item.label));
-  const command = powerShell(TRAY, String(process.pid), iconPath, tooltip, labels.join('\n'));
+  const command = windowsScript(TRAY, String(process.pid), iconPath, tooltip, labels.join('\n'));
   const child = spawn(command.program, command.arguments, {
     env: { ...process.env, ...command.environment },
     stdio: ['pipe', 'pipe', 'ignore'],

@@ -1,15 +1,13 @@
 import { realpath } from 'node:fs/promises';
-import { win32 } from 'node:path';
 import { isWithin, unlessMissing } from '../../common/files.ts';
 import { isText, parseJson } from '../../common/records.ts';
+import { PRINT_UTF8, powerShell } from '../desktop/power-shell.ts';
 import type { SystemTools } from '../desktop/system-tools.ts';
 import type { SystemTool } from '../platform.ts';
 
 const QUERY_TIMEOUT_MS = 10_000;
 
-/** Prints UTF-8, because paths can contain the user's Chinese name. */
-const RUNNING_INSTALLERS = `
-[Console]::OutputEncoding = [Text.Encoding]::UTF8
+const RUNNING_INSTALLERS = `${PRINT_UTF8}
 $query = "Name LIKE 'zavro-desk%setup%.exe' OR Name LIKE 'Orvane-AI%.exe'"
 $paths = @(Get-CimInstance Win32_Process -Filter $query | ForEach-Object {
   if (-not $_.ExecutablePath) { throw 'Installer process path unavailable' }
@@ -73,25 +71,14 @@ export async function requireSamePublisher(
   tools: SystemTools,
   signal: AbortSignal,
 ): Promise<string> {
-  const environment = { RUNNING_APP: runningApp, DOWNLOADED_UPDATE: installer };
-  return (await tools.run({ ...powerShell(SAME_PUBLISHER), environment }, signal)).trim();
+  const command = powerShell(SAME_PUBLISHER, {
+    RUNNING_APP: runningApp,
+    DOWNLOADED_UPDATE: installer,
+  });
+  return (await tools.run(command, signal)).trim();
 }
 
 /** Returns the command that installs the update without any window, and then starts the app. */
 export function silentInstaller(path: string): SystemTool {
   return { program: path, arguments: ['--updated', '/S', '--force-run'] };
-}
-
-function powerShell(script: string): SystemTool {
-  const system = process.env.SystemRoot ?? 'C:\\Windows';
-  const fullScript = `$ErrorActionPreference = 'Stop'\n$ProgressPreference = 'SilentlyContinue'\n${script}`;
-  return {
-    program: win32.join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
-    arguments: [
-      '-NoProfile',
-      '-NonInteractive',
-      '-EncodedCommand',
-      Buffer.from(fullScript, 'utf16le').toString('base64'),
-    ],
-  };
 }
