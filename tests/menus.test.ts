@@ -1,6 +1,8 @@
+import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { openPage } from '../peers/simulated-user/page-connection.ts';
 import { startSignedInApp } from './support/signed-in-app.ts';
 import { eventually } from './support/until.ts';
 
@@ -22,6 +24,16 @@ test('offers the commands of the app in menus', async (t) => {
     await user.sees('Appearance');
     await choose('Settings…');
     await user.sees('What would you like to work on?');
+
+    const month = 'new Date(0).toLocaleDateString(undefined, { month: "long" })';
+    assert.match(String(await user.evaluate(month)), /January|December/);
+    const outerPage = await openPage(join(directory, 'browser'), 'app');
+    t.after(outerPage.close);
+    assert.equal(await outerPage.evaluate('document.documentElement.lang'), 'en-US');
+    await user.evaluate(`void setTimeout(() => confirm('Go on?'))`);
+    const button = `document.querySelector('.page-dialog button')`;
+    await eventually(async () => (await outerPage.evaluate(`${button}?.textContent`)) === 'Cancel');
+    await outerPage.evaluate(`${button}.click()`);
   });
 
   await t.test('runs commands in the app, the page and the system', async () => {
@@ -32,6 +44,11 @@ test('offers the commands of the app in menus', async (t) => {
           operation === 'reveal-path' && values[0] === join(directory, 'logs', 'harness.log'),
       ),
     );
+    desktop.fail('reveal-path', '"xdg-open" is not installed.');
+    await choose('Show Agent Log');
+    await user.sees(join(directory, 'logs', 'harness.log'));
+    await user.clicks('OK');
+
     await choose('Export Session Log…');
     await user.clicks('Close');
 

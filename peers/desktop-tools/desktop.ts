@@ -18,6 +18,7 @@ export interface Desktop {
 
 const OPERATIONS = [
   'open-external',
+  'open-user-browser',
   'open-path',
   'reveal-path',
   'trash-path',

@@ -133,10 +133,10 @@ export interface Application {
   setIcon(path: string): void;
   setUserDataDirectory(path: string): void;
   /**
-   * Sets the browser's language, such as "zh-CN". Call before `start`; the default is the system's
-   * language.
+   * Sets the language of windows, dialogs and dates, such as "zh-CN". The default is the system's
+   * language. Websites get pages in this language only from the browser's next start on.
    */
-  setLanguage(language: string): void;
+  setLanguage(tag: string): void;
   /**
    * Sets the origin of the page for which the app opens its windows, so that the page starts
    * sooner. Call before `start`.

@@ -19,10 +19,14 @@ export function harnessLocale(core: OnPlatform): Language {
 }
 
 /**
- * Sets the browser's language, which forms, dates and websites use. Call before the browser starts.
+ * Sets the language of everything that the platform shows. Call before the browser starts, and when
+ * the user has chosen another language.
  */
-export function configureApplicationLocale(core: OnPlatform): void {
-  core.platform.application.setLanguage(harnessLocale(core) === 'zh' ? 'zh-CN' : 'en-US');
+export function configureApplicationLocale(
+  core: OnPlatform,
+  locale: Language = harnessLocale(core),
+): void {
+  core.platform.application.setLanguage(locale === 'zh' ? 'zh-CN' : 'en-US');
 }
 
 export function harnessThemePreference(core: OnPlatform): ThemePreference {

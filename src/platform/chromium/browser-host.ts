@@ -30,6 +30,7 @@ import { browserSystems } from './browser-systems.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { evaluateInPage } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
+import { createLanguage } from './language.ts';
 import { showNotification } from './notifications.ts';
 import { OUTER_ORIGIN, type OuterServer, startOuterServer } from './outer-server.ts';
 import { createPartitionFolders } from './partition-folders.ts';
@@ -102,6 +103,11 @@ export interface BrowserHost {
   workAreas(): readonly Bounds[];
   /** Can be used before `start`, like `pageRequests`. */
   readonly theme: Theme;
+  /**
+   * Changes the language of the window, its dialogs, and the dates in its pages. The browser's own
+   * texts, and the language that it requests, only change at its next start.
+   */
+  setLanguage(tag: string): void;
   readonly pageRequests: PageRequests;
   readonly clipboard: Platform['clipboard'];
   readonly showNotification: NotificationDisplay['show'];
@@ -128,6 +134,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
   const onListenerError = (error: unknown) =>
     log(`[platform] a listener failed: ${describeError(error)}`);
   const { theme, setSystemDark } = createTheme(onListenerError);
+  const { language, setLanguage } = createLanguage(options.language, onListenerError);
   const lost = createSignal<[]>(onListenerError);
   const reopened = createSignal<[]>(onListenerError);
   const processLost = createSignal<[LostProcess]>(onListenerError);
@@ -167,7 +174,10 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   async function startRun(cancel: AbortSignal): Promise<void> {
     server ??= await startOuterServer({ ...options, initialColors: () => ownColors(theme.dark) });
-    run = await startBrowser({ ...options, system, outerPort: server.port, cancel }, begin);
+    run = await startBrowser(
+      { ...options, system, language: language.tag, outerPort: server.port, cancel },
+      begin,
+    );
   }
 
   async function begin(process: BrowserProcess): Promise<BrowserRun> {
@@ -185,6 +195,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     process.onGraphicsLost((loss) => processLost.emit({ type: 'graphics', ...loss }));
     return createBrowserRun(process, {
       system,
+      language,
       pageOrigin: options.pageOrigin,
       outerScript,
       outerOptions: { name: options.name, titleBar, menuButton, windowButtons },
@@ -283,7 +294,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
         connection: process.connection,
         onNetworkLost: process.onNetworkLost,
         theme,
-        language: options.language,
+        language,
         options: windowOptions,
         scripts,
         movedByPage: !titleBar,
@@ -320,6 +331,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
     setApplicationMenu: menus.setApplicationMenu,
     workAreas: () => workAreas,
     theme,
+    setLanguage,
     pageRequests: Object.freeze({
       handle: (channel: string, handler: PageRequestHandler) => void handlers.set(channel, handler),
     }),

@@ -8,6 +8,7 @@ import {
 } from './browser-window.ts';
 import { type Downloads, followDownloads } from './downloads.ts';
 import { closeForeignWindows } from './foreign-windows.ts';
+import type { AppLanguage } from './language.ts';
 import type { OuterEvent } from './outer-channel.ts';
 import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
 import { createServicePage } from './service-page.ts';
@@ -36,6 +37,7 @@ export async function createBrowserRun(
   process: BrowserProcess,
   options: Omit<BrowserWindowsOptions, 'process' | 'targets'> & {
     readonly system: BrowserSystem;
+    readonly language: AppLanguage;
     readonly onEvent: (event: OuterEvent) => void;
     /** Folder for downloads in progress. */
     readonly downloadsFolder: string;
@@ -67,6 +69,12 @@ export async function createBrowserRun(
     // Without the outer page, there is no place for the window's own page.
     window.outerPage.on('Inspector.targetCrashed', options.onBroken);
     window.onEvent(options.onEvent);
+    const showLanguage = () => {
+      const { tag } = options.language;
+      if (tag !== undefined) void window.call('setLanguage', tag).catch(() => {});
+    };
+    showLanguage();
+    void window.outerPage.ended.then(options.language.onChanged(showLanguage));
     return window;
   };
   const first = await open();

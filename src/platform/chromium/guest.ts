@@ -23,6 +23,7 @@ import { followDocuments, type PageDocument, UNTRUSTED_PAGE_OPTIONS } from './do
 import { endEndlessScript } from './endless-script.ts';
 import { evaluateInPage } from './evaluate.ts';
 import { followFrames } from './frames.ts';
+import type { AppLanguage } from './language.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPosition } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
@@ -52,7 +53,7 @@ export interface GuestDependencies {
   readonly filter: RequestFilter;
   readonly privateWorld: string;
   /** Language of the dialogs over the page. */
-  readonly language: string | undefined;
+  readonly language: AppLanguage;
   /** The window's page, which decides the guest's position. */
   readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
   readonly pageHasFocus: () => boolean;

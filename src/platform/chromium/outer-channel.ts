@@ -72,6 +72,8 @@ export interface OuterOperations {
   /** Sends the window's state once more. */
   tellWindow(): void;
   setColors(colors: WindowColors): void;
+  /** Sets the language of the outer page itself, as a tag such as "zh-CN". */
+  setLanguage(tag: string): void;
   openView(view: NewView): void;
   /**
    * Sets the areas of the page's controls, in device pixels. The user cannot move the window by

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { type Bilingual, menuLocaleOf, textsIn } from '../../common/language.ts';
+import type { AppLanguage } from './language.ts';
 import type { PageDialog } from './outer-channel.ts';
 import type { View } from './view.ts';
 
@@ -42,7 +43,7 @@ export interface PageDialogs {
 }
 
 interface PageDialogsOptions {
-  readonly language: string | undefined;
+  readonly language: AppLanguage;
   /**
    * Returns the site to name in the dialog, by the frame's address. Returns "" for the app itself.
    */
@@ -59,8 +60,6 @@ interface PageDialogsOptions {
 }
 
 export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
-  const language = menuLocaleOf(options.language) ?? 'zh';
-  const texts = textsIn(BUTTON_TEXTS, language);
   let view: View | undefined;
   let latest: OpenedDialog | undefined;
   /** ID of the dialog that was shown last. */
@@ -96,6 +95,8 @@ export function createPageDialogs(options: PageDialogsOptions): PageDialogs {
 
   function describe({ type, url, message, defaultPrompt = '' }: OpenedDialog): PageDialog {
     const standardButtons: readonly ButtonName[] = type === 'alert' ? ['ok'] : ['cancel', 'ok'];
+    const language = menuLocaleOf(options.language.tag) ?? 'zh';
+    const texts = textsIn(BUTTON_TEXTS, language);
     buttons = count > DIALOGS_BEFORE_BLOCKING ? ['block', ...standardButtons] : standardButtons;
     const site = options.siteOf(url);
     return {

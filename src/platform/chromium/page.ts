@@ -18,6 +18,7 @@ import type { BrowserProcess } from './browser-process.ts';
 import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
+import type { AppLanguage } from './language.ts';
 import { createNavigation } from './navigation.ts';
 import { VIEW_PATH } from './outer-server.ts';
 import { createOwnPages } from './own-pages.ts';
@@ -59,7 +60,7 @@ export interface PageOptions extends PageContext {
    */
   readonly pageOrigin?: string | undefined;
   /** Language of the dialogs over the page. */
-  readonly language: string | undefined;
+  readonly language: AppLanguage;
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly onMessage: PageBridgeDependencies['onMessage'];

@@ -1,9 +1,10 @@
 import type { Theme } from '../platform.ts';
+import type { AppLanguage } from './language.ts';
 import type { View } from './view.ts';
 
 export interface ThemeAndLanguage {
   readonly theme: Theme;
-  readonly language: string | undefined;
+  readonly language: AppLanguage;
 }
 
 /**
@@ -27,8 +28,12 @@ export function applyThemeAndLanguage(
   applyTheme();
   // The language list that the browser reports to pages does not change the format of dates and
   // numbers.
-  if (language) session.tell('Emulation.setLocaleOverride', { locale: language });
+  const applyLanguage = () => {
+    if (language.tag) session.tell('Emulation.setLocaleOverride', { locale: language.tag });
+  };
+  applyLanguage();
   void session.ended.then(theme.onChanged(applyTheme));
+  void session.ended.then(language.onChanged(applyLanguage));
   return view;
 }
 

@@ -151,7 +151,10 @@ export function createApplication(options: {
     setName: identity.setName,
     setIcon: identity.setIcon,
     setUserDataDirectory: identity.setUserDataDirectory,
-    setLanguage: identity.setLanguage,
+    setLanguage(tag: string) {
+      identity.setLanguage(tag);
+      browser?.setLanguage(tag);
+    },
     setPageOrigin: identity.setPageOrigin,
     setGraphicsLevel: identity.setGraphicsLevel,
     path: identity.path,

@@ -2,12 +2,13 @@ import { isOneOf } from '../../common/records.ts';
 import type { DesktopWindow } from '../../platform/index.ts';
 import type { AppServices } from '../app-services.ts';
 import type { Diagnostics } from '../diagnostics/diagnostics.ts';
-import { showUnexpectedError } from '../errors.ts';
+import { showProblem, showUnexpectedError } from '../errors.ts';
 import { type DesktopMenuCommand, desktopMenuCommands, settingsToggled } from '../page-api.ts';
 import { deskLogFilePath } from '../paths.ts';
 import type { Updates } from '../subsystems/updates.ts';
 import { showAbout } from '../versions/about.ts';
 import { openSessionExport } from './session-export.ts';
+import { logNotRevealed } from './texts.ts';
 
 /** Commands that act on the main window. */
 const WINDOW_COMMANDS = {
@@ -104,7 +105,12 @@ export function createMenuCommands(
   });
 }
 
+/** Shows the log in the file manager, or tells the user where it is. */
 export async function showDeskLog(services: AppServices): Promise<void> {
-  const failure = await services.platform.revealPath(deskLogFilePath(services));
-  if (failure) throw new Error(failure);
+  const path = deskLogFilePath(services);
+  const failure = await services.platform.revealPath(path);
+  if (!failure) return;
+  services.log(`[desktop] the file manager did not show the log: ${failure}`);
+  const options = { detail: path, owner: services.window.current };
+  await showProblem(services, logNotRevealed[services.locale()], options);
 }

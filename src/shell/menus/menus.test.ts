@@ -52,10 +52,12 @@ test('gives each system the menus that its users expect', () => {
 
 test("changes the menu's language with the page's, if the app knows it", () => {
   const menus: string[] = [];
+  const languages: string[] = [];
   let tell = (_language: unknown): unknown => assert.fail('no listener');
   const platform = {
     presentedSystem: 'linux',
     setApplicationMenu: ([first]: readonly Menu[]) => void menus.push(String(first?.label)),
+    application: { setLanguage: (tag: string) => void languages.push(tag) },
   };
   const requests: PageRequestRegistry = {
     handle(declaration, handler) {
@@ -71,6 +73,7 @@ test("changes the menu's language with the page's, if the app knows it", () => {
   startMenus(services, {} as MenuServices);
   for (const language of ['en-US', 'fr', 'zh-Hant-TW', 'zh', null, ' EN_gb ']) tell(language);
   assert.deepEqual(menus, ['Agent', '智能体', 'Agent']);
+  assert.deepEqual(languages, ['zh-CN', 'en-US']);
 });
 
 test('disables commands that need a signed-in user', () => {

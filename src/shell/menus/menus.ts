@@ -2,6 +2,7 @@ import { type Language, menuLocaleOf } from '../../common/language.ts';
 import type { AppServices } from '../app-services.ts';
 import { showUnexpectedError } from '../errors.ts';
 import { desktopMenuRequests, desktopRequests } from '../page-api.ts';
+import { configureApplicationLocale } from '../preferences.ts';
 import { applicationMenus } from './application-menu.ts';
 import {
   type AppCommand,
@@ -43,7 +44,9 @@ export function startMenus(services: AppServices, menuServices: MenuServices): v
   window.shortcuts.u = () => runAndReport('check-for-updates');
   requests.handle(desktopRequests.changeLocale, ([value]) => {
     const language = menuLocaleOf(value);
-    if (language && language !== menuLocale) installMenu(language);
+    if (!language || language === menuLocale) return;
+    installMenu(language);
+    configureApplicationLocale(services, language);
   });
 
   requests.handle(desktopMenuRequests.run, async ([command]) => {

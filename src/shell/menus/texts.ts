@@ -45,6 +45,11 @@ export const menuTitles = {
 
 export const showApp: Bilingual = { zh: '显示 {product}', en: 'Show {product}' };
 
+export const logNotRevealed: Bilingual = {
+  zh: '无法在文件管理器中显示日志。日志文件在这里：',
+  en: 'No file manager could show the log. You can find it here:',
+};
+
 export const contextMenuTexts = {
   openLink: { zh: '在浏览器中打开链接', en: 'Open Link in Browser' },
   copyLink: { zh: '复制链接地址', en: 'Copy Link Address' },

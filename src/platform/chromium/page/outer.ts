@@ -10,7 +10,7 @@ import { sendOuterEvent } from './outer-event.ts';
 import { pressedKey } from './shortcuts.ts';
 import { reportTyping } from './typing.ts';
 import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
-import { createWindowButtons } from './window-buttons.ts';
+import { labelWindowButtons, windowButtons } from './window-buttons.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
 
@@ -27,7 +27,6 @@ const TITLE_BAR_HEIGHT = 28;
 const ALONE_WIDTH = 480;
 
 document.title = options.name;
-// The browser is started in the app's language.
 document.documentElement.lang = navigator.language;
 const themeColor = document.querySelector('meta') ?? document.createElement('meta');
 let background = '';
@@ -47,7 +46,7 @@ document.body.classList.toggle('real-mac', navigator.platform.startsWith('Mac'))
 document.body.replaceChildren(dragStrip, pageControls);
 if (options.menuButton)
   document.body.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
-if (options.windowButtons) document.body.append(createWindowButtons());
+if (options.windowButtons) document.body.append(windowButtons);
 
 // This also happens when the window itself receives the focus.
 addEventListener('focus', () => {
@@ -132,6 +131,10 @@ function dimmed(color: string): string {
 const operations: OuterOperations = {
   ...windowOperations,
   setColors,
+  setLanguage(tag) {
+    document.documentElement.lang = tag;
+    labelWindowButtons();
+  },
   openView,
   setPageControls(boxes: readonly Bounds[]) {
     pageControls.replaceChildren(

@@ -13,37 +13,44 @@ const ICONS = {
   close: 'M0 0l10 10M10 0L0 10',
 };
 
+const maximized = matchMedia('(display-state: maximized)');
+const buttons = {
+  minimize: createButton('minimize'),
+  maximize: createButton('maximize'),
+  close: createButton('close'),
+};
+
 /**
- * Creates the buttons to minimize, maximize and close the window. On Windows, the browser draws its
- * own ones behind the page.
+ * The buttons to minimize, maximize and close the window. On Windows, the browser draws its own ones
+ * behind the page.
  */
-export function createWindowButtons(): HTMLElement {
-  const group = document.createElement('div');
-  group.className = 'window-buttons';
-  const maximized = matchMedia('(display-state: maximized)');
-  const maximize = createButton('maximize');
-  const showState = () => setIcon(maximize, maximized.matches ? 'restore' : 'maximize');
-  maximized.addEventListener('change', showState);
-  showState();
-  group.append(createButton('minimize'), maximize, createButton('close'));
-  return group;
+export const windowButtons = document.createElement('div');
+windowButtons.className = 'window-buttons';
+windowButtons.append(buttons.minimize, buttons.maximize, buttons.close);
+maximized.addEventListener('change', labelWindowButtons);
+labelWindowButtons();
+
+/** Call when the page's language has changed. */
+export function labelWindowButtons(): void {
+  label(buttons.minimize, 'minimize');
+  label(buttons.maximize, maximized.matches ? 'restore' : 'maximize');
+  label(buttons.close, 'close');
+}
+
+function label(button: HTMLElement, name: keyof typeof ICONS): void {
+  const language = menuLocaleOf(document.documentElement.lang || navigator.language) ?? 'en';
+  button.ariaLabel = windowButtonTexts[name][language];
+  button.title = button.ariaLabel;
+  button.replaceChildren(createLineIcon(ICONS[name]));
 }
 
 function createButton(name: WindowButton): HTMLElement {
   const button = document.createElement('button');
   button.className = `window-button ${name}`;
-  setIcon(button, name);
   button.addEventListener('click', () => {
     sendOuterEvent({ type: 'window-button', name });
     // The user continues to type where they were.
     focusPage();
   });
   return button;
-}
-
-function setIcon(button: HTMLElement, name: keyof typeof ICONS): void {
-  const language = menuLocaleOf(navigator.language) ?? 'en';
-  button.ariaLabel = windowButtonTexts[name][language];
-  button.title = button.ariaLabel;
-  button.replaceChildren(createLineIcon(ICONS[name]));
 }
