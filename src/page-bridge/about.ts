@@ -24,8 +24,8 @@ export function createAboutDialog(
 
   const title = createElement('h1');
   const close = createElement('button', { className: 'close', type: 'button', textContent: '×' });
-  const desktopLine = createElement('p');
-  const harnessLine = createElement('p');
+  const desktopLine = createElement('p', { id: 'desktop-version' });
+  const harnessLine = createElement('p', { id: 'harness-version' });
   const hint = createElement('p', { className: 'hint' });
   const check = createElement('button', { className: 'action', type: 'button' });
   const header = createElement('header', {}, title, close);
@@ -35,6 +35,9 @@ export function createAboutDialog(
     content: [header, desktopLine, harnessLine, hint, check],
     onDismiss: closeAbout,
   });
+
+  // Screen readers read only the name and the description of a dialog that opens.
+  modal.dialog.setAttribute('aria-describedby', `${desktopLine.id} ${harnessLine.id}`);
 
   function renderAbout(): void {
     if (!aboutInfo || !modal.host.isConnected) return;

@@ -26,7 +26,12 @@ export function renderMenu(
 ): MenuPanel {
   const items = new Map<DesktopMenuCommand, HTMLElement>();
   const zoomButtons = ZOOM_BUTTONS.map(({ command, text, name }) => {
-    const button = createMenuItemButton({ textContent: text, title: name, ariaLabel: name });
+    const button = createMenuItemButton({
+      role: 'menuitem',
+      textContent: text,
+      title: name,
+      ariaLabel: name,
+    });
     button.addEventListener('click', async () => showZoom(await run(command)));
     return button;
   });
@@ -51,13 +56,15 @@ export function renderMenu(
     const label = createElement('span', { textContent: entry.label });
     if (entry.kind === 'section') return createElement('h2', { ariaHidden: 'true' }, label);
     if (entry.kind === 'zoom') {
-      return createElement('div', { className: 'zoom', role: 'group' }, label, ...zoomButtons);
+      label.ariaHidden = 'true';
+      const properties = { className: 'zoom', role: 'group', ariaLabel: entry.label };
+      return createElement('div', properties, label, ...zoomButtons);
     }
     const { command, hint } = entry;
     // The accessible name does not include the shortcut.
     const item = createMenuItemButton({
       role: 'menuitem',
-      className: command,
+      className: `item ${command}`,
       ariaLabel: entry.label,
     });
     item.append(label, ...(hint ? [createElement('kbd', { textContent: hint })] : []));

@@ -22,6 +22,7 @@ export function createMenuButton(open: () => void): HTMLElement {
  * Shows a menu until the user chooses a row or closes it. Returns the index of the row, or null.
  */
 export async function showMenu(
+  container: HTMLElement,
   rows: readonly MenuRow[],
   position: MenuPosition,
 ): Promise<number | null> {
@@ -39,7 +40,7 @@ export async function showMenu(
     } else parent.append(createRow(row, () => menu.close(String(index))));
   }
   menu.addEventListener('keydown', (event) => moveFocus(menu, event));
-  document.body.append(menu);
+  container.append(menu);
   menu.showModal();
   // Without a focused row, pressing Enter once too often chooses nothing.
   menu.focus();

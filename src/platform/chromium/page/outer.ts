@@ -43,10 +43,13 @@ if (options.titleBar) {
 }
 document.body.classList.toggle('over-page', !options.titleBar);
 document.body.classList.toggle('real-mac', navigator.platform.startsWith('Mac'));
-document.body.replaceChildren(dragStrip, pageControls);
-if (options.menuButton)
-  document.body.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
-if (options.windowButtons) document.body.append(windowButtons);
+// As an "application", the controls are read when the focus comes to them from a view. In a document,
+// some screen readers would stay silent.
+const controls = part('controls');
+controls.role = 'application';
+document.body.replaceChildren(dragStrip, pageControls, controls);
+if (options.menuButton) controls.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
+if (options.windowButtons) controls.append(windowButtons);
 
 // This also happens when the window itself receives the focus.
 addEventListener('focus', () => {
@@ -153,7 +156,7 @@ const operations: OuterOperations = {
     );
   },
   async showMenu(rows, position) {
-    const chosen = await showMenu(rows, position);
+    const chosen = await showMenu(controls, rows, position);
     focusPage();
     return chosen;
   },
