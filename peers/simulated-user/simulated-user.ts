@@ -136,7 +136,8 @@ export function createSimulatedUser(
         const window = await open('app');
         try {
           if ((await window.evaluate(HAS_APPEARED)) !== true) return false;
-          return await click(window, String(await window.evaluate('document.title')), 'left');
+          const label = await window.evaluate(`document.querySelector('.menu-button')?.ariaLabel`);
+          return await click(window, String(label), 'left');
         } finally {
           window.close();
         }

@@ -1,5 +1,6 @@
 import type { MenuRow } from '../../menu/menus.ts';
 import type { MenuPosition } from '../outer-channel.ts';
+import { controlName, inEachLanguage } from './control-name.ts';
 import { createLineIcon } from './line-icon.ts';
 import { pageBounds } from './views.ts';
 
@@ -12,7 +13,9 @@ export function createMenuButton(open: () => void): HTMLElement {
   const button = document.createElement('button');
   button.className = 'menu-button';
   button.ariaHasPopup = 'menu';
-  button.ariaLabel = document.title;
+  inEachLanguage(() => {
+    button.ariaLabel = controlName('menu');
+  });
   button.append(createLineIcon(MENU_ICON));
   button.addEventListener('click', open);
   return button;
@@ -30,6 +33,7 @@ export async function showMenu(
   const menu = document.createElement('dialog');
   menu.className = position === 'button' ? 'application menu' : 'menu';
   menu.role = 'menu';
+  if (position === 'button') menu.ariaLabel = controlName('menu');
   menu.setAttribute('closedby', 'any');
   menu.tabIndex = -1;
   let parent: HTMLElement = menu;

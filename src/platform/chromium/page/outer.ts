@@ -10,7 +10,7 @@ import { sendOuterEvent } from './outer-event.ts';
 import { pressedKey } from './shortcuts.ts';
 import { reportTyping } from './typing.ts';
 import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
-import { labelWindowButtons, windowButtons } from './window-buttons.ts';
+import { createWindowButtons } from './window-buttons.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
 
@@ -49,7 +49,7 @@ const controls = part('controls');
 controls.role = 'application';
 document.body.replaceChildren(dragStrip, pageControls, controls);
 if (options.menuButton) controls.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
-if (options.windowButtons) controls.append(windowButtons);
+if (options.windowButtons) controls.append(createWindowButtons());
 
 // This also happens when the window itself receives the focus.
 addEventListener('focus', () => {
@@ -136,7 +136,7 @@ const operations: OuterOperations = {
   setColors,
   setLanguage(tag) {
     document.documentElement.lang = tag;
-    labelWindowButtons();
+    dispatchEvent(new Event('languagechange'));
   },
   openView,
   setPageControls(boxes: readonly Bounds[]) {

@@ -1,6 +1,5 @@
-import { menuLocaleOf } from '../../../common/language.ts';
 import type { WindowButton } from '../outer-channel.ts';
-import { windowButtonTexts } from '../texts.ts';
+import { controlName, inEachLanguage } from './control-name.ts';
 import { createLineIcon } from './line-icon.ts';
 import { sendOuterEvent } from './outer-event.ts';
 import { focusPage } from './views.ts';
@@ -13,35 +12,27 @@ const ICONS = {
   close: 'M0 0l10 10M10 0L0 10',
 };
 
-const maximized = matchMedia('(display-state: maximized)');
-const buttons = {
-  minimize: createButton('minimize'),
-  maximize: createButton('maximize'),
-  close: createButton('close'),
-};
-
 /**
- * The buttons to minimize, maximize and close the window. On Windows, the browser draws its own ones
- * behind the page.
+ * Creates the buttons to minimize, maximize and close the window. On Windows, the browser draws its
+ * own ones behind the page.
  */
-export const windowButtons = document.createElement('div');
-windowButtons.className = 'window-buttons';
-windowButtons.append(buttons.minimize, buttons.maximize, buttons.close);
-maximized.addEventListener('change', labelWindowButtons);
-labelWindowButtons();
+export function createWindowButtons(): HTMLElement {
+  const group = document.createElement('div');
+  group.className = 'window-buttons';
+  const minimize = createButton('minimize');
+  const maximize = createButton('maximize');
+  const close = createButton('close');
+  group.append(minimize, maximize, close);
 
-/** Call when the page's language has changed. */
-export function labelWindowButtons(): void {
-  label(buttons.minimize, 'minimize');
-  label(buttons.maximize, maximized.matches ? 'restore' : 'maximize');
-  label(buttons.close, 'close');
-}
-
-function label(button: HTMLElement, name: keyof typeof ICONS): void {
-  const language = menuLocaleOf(document.documentElement.lang || navigator.language) ?? 'en';
-  button.ariaLabel = windowButtonTexts[name][language];
-  button.title = button.ariaLabel;
-  button.replaceChildren(createLineIcon(ICONS[name]));
+  const maximized = matchMedia('(display-state: maximized)');
+  const showMaximized = () => show(maximize, maximized.matches ? 'restore' : 'maximize');
+  maximized.addEventListener('change', showMaximized);
+  inEachLanguage(() => {
+    show(minimize, 'minimize');
+    showMaximized();
+    show(close, 'close');
+  });
+  return group;
 }
 
 function createButton(name: WindowButton): HTMLElement {
@@ -53,4 +44,11 @@ function createButton(name: WindowButton): HTMLElement {
     focusPage();
   });
   return button;
+}
+
+/** Gives the button the icon and the name of a command. */
+function show(button: HTMLElement, command: keyof typeof ICONS): void {
+  button.ariaLabel = controlName(command);
+  button.title = button.ariaLabel;
+  button.replaceChildren(createLineIcon(ICONS[command]));
 }
