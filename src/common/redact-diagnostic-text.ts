@@ -19,11 +19,15 @@ const MIN_HOME_LENGTH = 4;
  * starts only at the start of a word.
  */
 const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|[:：])|\\*["']\s*,(?=\s*\\*["']))\s*/g;
-/** Matches "password", "passphrase", "key" and "token" in Chinese, whose words have no spaces. */
-const CHINESE_KEY = /(?:密码|口令|密钥|令牌)[是为]?\\*["']?\s*[=:：]\s*/g;
+/**
+ * Matches "password", "passphrase", "key" and "token" in Chinese, whose words have no spaces. Before
+ * the separator, there can be a bracket, a remark in brackets, or the word "is".
+ */
+const CHINESE_KEY =
+  /(?:密码|口令|密钥|令牌)(?:[（(][^）)]{0,20}[）)])?[】」]?\s?[是为]?\\*["']?\s*[=:：]\s*/g;
 const HEADER_KEY = /\b(?:authorization|cookie)$/i;
 const SECRET_KEY =
-  /token|secret|password|passwd|passphrase|pwd|credential|cookie|authorization|(?:api|access|account|private)[_-]?key|session[_-]?id|[_-]key$|(?:^|[_.-])(?:auth|pass)$/i;
+  /token|secret|password|passwd|passphrase|passcode|pwd|credential|cookie|authorization|(?:api|access|account|private)[_-]?key|session[_-]?id|[_-]key$|(?:^|[_.-])(?:auth|pass|pw)$/i;
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
 const COUNT = /^\d+$/;
 
@@ -84,15 +88,19 @@ function secretPattern(secrets: readonly string[]): RegExp | undefined {
   const forms = secrets
     .filter(({ length }) => length >= MIN_SECRET_LENGTH)
     .filter((secret) => secret.length >= MIN_WORD_LENGTH || !/^\p{L}+$/u.test(secret))
-    .flatMap((secret) => [
-      secret,
-      JSON.stringify(secret).slice(1, -1),
-      encodeURIComponent(secret.toWellFormed()),
-    ])
+    .flatMap((secret) => {
+      const inJson = escapeJson(secret);
+      return [secret, inJson, escapeJson(inJson), encodeURIComponent(secret.toWellFormed())];
+    })
     // Long secrets come first, because a short one may be the start of another.
     .toSorted((a, b) => b.length - a.length);
   if (forms.length === 0) return undefined;
   return new RegExp([...new Set(forms)].map(RegExp.escape).join('|'), 'g');
+}
+
+/** Returns the text as it appears in JSON, without quotes around it. */
+function escapeJson(text: string): string {
+  return JSON.stringify(text).slice(1, -1);
 }
 
 /**
