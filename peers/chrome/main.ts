@@ -92,22 +92,46 @@ async function open(profile: string, options: ChromeOptions): Promise<ChildProce
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   );
-  const [input, output] = browser.stdio.slice(3) as unknown as [Writable, Readable];
-  for (const [id, path] of [extension, ...otherExtensions].entries()) {
-    input.write(`${JSON.stringify({ id, method: 'Extensions.loadUnpacked', params: { path } })}\0`);
+  // Ends the wait for a Chrome that never responds.
+  const limit = setTimeout(() => browser.kill(), START_MS);
+  try {
+    await loadExtensions(browser, [extension, ...otherExtensions]);
+  } catch (error) {
+    browser.kill();
+    throw error;
+  } finally {
+    clearTimeout(limit);
   }
-  const end = Date.now() + START_MS;
   while (!existsSync(portFile(profile))) {
-    if (browser.exitCode !== null || Date.now() > end) throw new Error('Chrome did not start.');
+    if (browser.exitCode !== null || browser.signalCode !== null)
+      throw new Error('Chrome did not start.');
     await sleep(50);
   }
-  let answers = '';
-  for await (const text of output.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
-    answers += text;
-    if (answers.split('\0').length > otherExtensions.length + 1) break;
-  }
-  output.resume();
   return browser;
+}
+
+/** Rejects if Chrome refuses an extension, or ends. */
+async function loadExtensions(browser: ChildProcess, paths: readonly string[]): Promise<void> {
+  const [input, output] = browser.stdio.slice(3) as unknown as [Writable, Readable];
+  for (const [id, path] of paths.entries()) {
+    input.write(`${JSON.stringify({ id, method: 'Extensions.loadUnpacked', params: { path } })}\0`);
+  }
+  let unread = '';
+  let loaded = 0;
+  for await (const text of output.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
+    const messages = `${unread}${text}`.split('\0');
+    unread = messages.pop() ?? '';
+    for (const message of messages) {
+      const { error } = JSON.parse(message);
+      if (error) throw new Error(`Chrome refused an extension: ${error.message}`);
+      loaded += 1;
+    }
+    if (loaded < paths.length) continue;
+    // Chrome would wait if nobody read the pipe.
+    output.resume();
+    return;
+  }
+  throw new Error('Chrome did not start.');
 }
 
 async function close(browser: ChildProcess): Promise<void> {

@@ -556,7 +556,9 @@ test('acts in the page after the user has answered there', async (t) => {
 
   // In screenshots of a zoomed page, a pixel is a CSS pixel.
   await link.request('settings.open');
-  await chrome.at('permissions.html').evaluate(`(async () => {
+  const settings = chrome.at('permissions.html');
+  await until('the settings to load', () => settings.evaluate('"tabs" in chrome'));
+  await settings.evaluate(`(async () => {
     const [{ id }] = await chrome.tabs.query({ url: 'http://shop.test/*' });
     await chrome.tabs.setZoom(id, 1.5);
   })()`);
