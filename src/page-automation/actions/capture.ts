@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { isFiniteNumber, isOneOf, isText } from '../../common/records.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import { withMaskedSecrets } from '../secrets/mask-secrets.ts';
 import { boxAround, type ElementBox, nodeCommand, refOf } from './elements.ts';
 import { evaluate } from './evaluate.ts';
 import { imageSize } from './image-size.ts';
@@ -91,7 +92,10 @@ function isByteLimit(value: unknown): value is number {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_CAPTURE_BYTES;
 }
 
-/** Takes a screenshot. For an element, scrolls there and always back again. */
+/**
+ * Takes a screenshot, in which passwords are masked. For an element, scrolls there and always back
+ * again.
+ */
 export async function capture(
   context: ActionContext,
   request: CaptureRequest,
@@ -100,12 +104,13 @@ export async function capture(
   const { host, tab, signal } = context;
   const before = await position(context);
   const scale = 1 / (await screenPixels(context));
+  const take = (area: ElementBox, at: PagePosition, maxScale: number) =>
+    withMaskedSecrets(context, () => shrinkToFit(request, method, area, at, maxScale));
   if (request.ref === undefined) {
     const { viewportWidth: width, viewportHeight: height } = before;
     const maxScale = scale * Math.min(1, method.maxWidth / width);
     const all = { x: 0, y: 0, width, height };
-    const picture = await shrinkToFit(request, method, all, before, maxScale);
-    return { ...host.pageInfo(tab), ...picture };
+    return { ...host.pageInfo(tab), ...(await take(all, before, maxScale)) };
   }
   try {
     const { ref, node } = refOf(tab, { ref: request.ref });
@@ -114,7 +119,7 @@ export async function capture(
     const { model } = await nodeCommand(context, ref, 'DOM.getBoxModel', element);
     const now = await position(context);
     const area = visiblePart(ref, model, now);
-    return { ...host.pageInfo(tab), ...(await shrinkToFit(request, method, area, now, scale)) };
+    return { ...host.pageInfo(tab), ...(await take(area, now, scale)) };
   } finally {
     if (!signal.aborted) await scrollBack(context, before).catch(() => {});
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { captureInCssPixels } from '../actions/capture.ts';
 import { inspectWriteTarget } from '../actions/write-target.ts';
 import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
 import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
@@ -36,12 +37,13 @@ const ORDINARY = `
   <input placeholder=找回密码的邮箱>
   <input role=combobox autocomplete=new-password>
   <input name=potpourri>
-  <label>Amount <input value=1></label>`;
+  <label>Amount <input value=1></label>
+  <input type=hidden name=sms-code value=Amount>`;
 
 test('recognizes fields for passwords by their purpose, name or whole label', async () => {
   const page = await pages.open(`<main>${SECRET}</main><form>${ORDINARY}</form>
     <script>for (const [place, text] of [['main', 'hidden'], ['form', 'open']])
-      for (const [index, field] of document.querySelectorAll(place + ' :is(input, textarea)').entries())
+      for (const [index, field] of document.querySelectorAll(place + ' :is(input:not([type=hidden]), textarea)').entries())
         field.value = text + (index + 10);
     </script>`);
   await read(page);
@@ -50,6 +52,28 @@ test('recognizes fields for passwords by their purpose, name or whole label', as
   assert.doesNotMatch(outline, /hidden\d/);
   assert.equal(outline.match(/: "••••••"/g)?.length, 15);
   assert.equal(new Set(outline.match(/open\d+/g)).size, 7);
+  assert.match(outline, /Amount/);
+});
+
+test('masks a shown password in screenshots, but not for the user', async () => {
+  const page = await pages.open(`<input type=password id=secret value=hunter-one>
+    <input id=guest value=Ann><p id=said></p>`);
+  await read(page);
+  await page.evaluate('secret.type = "text"; said.textContent = "It is hunter-one."');
+  const seen = () =>
+    page.evaluate('[secret, guest, said].map((each) => getComputedStyle(each).webkitTextSecurity)');
+  const { command } = page.host;
+  const inPicture: unknown[] = [];
+  const host: typeof page.host = {
+    ...page.host,
+    async command(tab, method, parameters, signal) {
+      if (method === 'Page.captureScreenshot') inPicture.push(await seen());
+      return command(tab, method, parameters, signal);
+    },
+  };
+  await captureInCssPixels({ host, tab: page.tab, signal: new AbortController().signal }, {});
+  assert.deepEqual(inPicture, [['disc', 'none', 'disc']]);
+  assert.deepEqual(await seen(), ['none', 'none', 'none']);
 });
 
 test('masks a password wherever the page shows it', async () => {

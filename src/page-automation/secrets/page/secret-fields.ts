@@ -13,7 +13,8 @@ type TextField = HTMLInputElement | HTMLTextAreaElement;
  * decides it. The agent must neither read nor fill them.
  *
  * Each call also remembers the page's password fields, because many pages turn them into text fields
- * to show the password. Closed components are searched only if an element inside is in `near`.
+ * to show the password. Closed components are searched only if an element inside is in `near`, or
+ * was in an earlier call.
  */
 export function secretFields(near: readonly Node[] = []) {
   /** Shorter texts, such as "1234", also occur by chance. */
@@ -24,9 +25,10 @@ export function secretFields(near: readonly Node[] = []) {
     ...['button', 'checkbox', 'link', 'menuitem', 'option', 'radio', 'switch', 'tab'].map(
       (role) => `[role=${role}]`,
     ),
-    ...['button', 'checkbox', 'color', 'file', 'image', 'radio', 'range', 'reset', 'submit'].map(
+    ...['button', 'checkbox', 'color', 'file', 'hidden', 'image', 'radio', 'range'].map(
       (type) => `input[type=${type} i]`,
     ),
+    'input[type=reset i], input[type=submit i]',
   ].join();
   const TEXT_FIELD = 'input, textarea, [role=textbox], [role=searchbox], [role=combobox]';
 
@@ -49,7 +51,9 @@ export function secretFields(near: readonly Node[] = []) {
   globalThis.passwordFields ??= new Map();
   const passwordFields = globalThis.passwordFields;
   const trees = new Set<Document | ShadowRoot>([document]);
-  for (const node of near) trees.add(node.getRootNode() as Document | ShadowRoot);
+  for (const node of [...near, ...passwordFields.keys()]) {
+    if (node.isConnected) trees.add(node.getRootNode() as Document | ShadowRoot);
+  }
   const fields: TextField[] = [];
   for (const tree of trees) {
     for (const element of tree.querySelectorAll('*')) {
@@ -163,21 +167,29 @@ export function secretFields(near: readonly Node[] = []) {
     return host !== undefined && (host.matches('[type=password i]') || isNamedPassword(host));
   }
 
+  /** Returns the fields that show a secret. */
+  const findReadableFields = () =>
+    fields.filter(
+      (field) =>
+        field.type !== 'password' && field.value !== '' && isSecret(field) && !isHidden(field),
+    );
+
+  const contentOf = (tree: Document | ShadowRoot) =>
+    'host' in tree ? tree : (tree.documentElement ?? tree);
+
   /**
    * Returns the secrets that can be read on the page, except short ones. They may also be in other
    * places: the name of a checkbox, for example, contains the text of a field in its label.
    */
   function findShownTexts(): readonly string[] {
-    const isLong = (text: string) => text.length >= MIN_UNMISTAKABLE_LENGTH;
-    const inFields = fields
-      .filter((field) => field.type !== 'password' && isLong(field.value) && isSecret(field))
-      .map(({ value }) => value);
-    const hidden = new Set(passwords.map(({ text }) => text).filter(isLong));
-    if (hidden.size === 0) return inFields;
-    const parts = [...trees].map((tree) => ('host' in tree ? tree : tree.documentElement));
-    const contents = parts.map((part) => part?.textContent ?? '');
-    const isInText = (text: string) => contents.some((content) => content.includes(text));
-    return [...inFields, ...[...hidden].filter(isInText)];
+    // Old pages write "Password" into the field instead of a placeholder.
+    const isUnmistakable = (text: string) =>
+      text.length >= MIN_UNMISTAKABLE_LENGTH && !namesPassword(text);
+    const inFields = findReadableFields().map(({ value }) => value);
+    const others = new Set(passwords.map(({ text }) => text).filter(isUnmistakable));
+    const contents = others.size > 0 ? [...trees].map((tree) => contentOf(tree).textContent) : [];
+    const isInText = (text: string) => contents.some((content) => content?.includes(text));
+    return [...inFields.filter(isUnmistakable), ...[...others].filter(isInText)];
   }
 
   let shown: readonly string[] | undefined;
@@ -197,5 +209,20 @@ export function secretFields(near: readonly Node[] = []) {
     );
   }
 
-  return { isSecret, shownTexts, hideSecrets };
+  /** Returns the elements in which secrets can be read. */
+  function shownIn(): readonly HTMLElement[] {
+    const elements = new Set<HTMLElement>(findReadableFields());
+    const texts = shownTexts();
+    for (const tree of texts.length > 0 ? trees : []) {
+      const nodes = document.createTreeWalker(contentOf(tree), NodeFilter.SHOW_TEXT);
+      while (nodes.nextNode()) {
+        const { nodeValue, parentElement } = nodes.currentNode;
+        const isShown = texts.some((text) => nodeValue?.includes(text));
+        if (isShown && parentElement) elements.add(parentElement);
+      }
+    }
+    return [...elements];
+  }
+
+  return { isSecret, shownTexts, shownIn, hideSecrets };
 }

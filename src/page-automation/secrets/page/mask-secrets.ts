@@ -1,0 +1,29 @@
+import type { secretFields as SecretFields } from './secret-fields.ts';
+
+declare global {
+  /** Set while secrets are masked. */
+  var unmaskSecrets: (() => void) | undefined;
+}
+/** Provided by `pageFunction`. */
+declare const secretFields: typeof SecretFields;
+
+/** Shows the passwords on the page as dots, or as they were before. */
+export function maskSecrets(masked: boolean): void {
+  const TIMEOUT_MS = 10_000;
+  const PROPERTY = '-webkit-text-security';
+  globalThis.unmaskSecrets?.();
+  globalThis.unmaskSecrets = undefined;
+  if (!masked) return;
+  const styles = secretFields()
+    .shownIn()
+    .map(({ style }) => style);
+  const before = styles.map((style) => style.getPropertyValue(PROPERTY));
+  for (const style of styles) style.setProperty(PROPERTY, 'disc', 'important');
+  const unmask = () => {
+    clearTimeout(deadline);
+    for (const [index, style] of styles.entries()) style.setProperty(PROPERTY, before[index] ?? '');
+  };
+  // If the app loses the connection, the user must still be able to see the password.
+  const deadline = setTimeout(unmask, TIMEOUT_MS);
+  globalThis.unmaskSecrets = unmask;
+}
