@@ -1,24 +1,31 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageHost } from '../../page-automation/index.ts';
+import { createTestPages } from '../../page-automation/test-pages.ts';
 import { AGENT_TEXT_ACTIONS } from './text-actions.ts';
 
 const never = new AbortController().signal;
 const aTab = () => ({ sessionId: 's', refs: new Map([['e1', 99]]) });
+
+/** Responses of the browser for a page without content. */
+const EMPTY_PAGE = {
+  'Page.getFrameTree': { frameTree: { frame: { id: 'f', loaderId: 'l' } } },
+  'Page.createIsolatedWorld': { executionContextId: 1 },
+  'Runtime.callFunctionOn': { result: {} },
+};
 
 function hostOf(answers: Readonly<Record<string, object>>): PageHost {
   return {
     snapshotMaxChars: 10,
     clicksByCoordinates: true,
     tablePageRows: 50,
-    command: async (_tab, method) => Object(answers[method]),
+    command: async (_tab, method) => Object({ ...EMPTY_PAGE, ...answers }[method]),
     pageInfo: () => ({ url: 'https://shop.test/', title: 'Shop' }),
   };
 }
 
 test('returns the text of a page in parts, without superfluous white space', async () => {
-  const page = (value?: string) =>
-    hostOf({ 'Runtime.callFunctionOn': value === undefined ? {} : { result: { value } } });
+  const page = (value?: string) => hostOf({ 'Runtime.callFunctionOn': { result: { value } } });
   const read = async (host: PageHost, offset?: number) => {
     const { text, total, nextOffset } = Object(
       await AGENT_TEXT_ACTIONS.page_text({ host, tab: aTab(), signal: never }, { offset }),
@@ -57,4 +64,14 @@ test('finds elements regardless of upper case and full-width characters', async 
   for (const query of ['  ', 'x'.repeat(201), 7]) {
     await assert.rejects(find(query), { code: 'bad-request' });
   }
+});
+
+test('leaves out a password that the page shows as text', async (t) => {
+  const pages = createTestPages();
+  t.after(pages.end);
+  const page = await pages.open(`<input type=password id=secret value=hunter-one>
+    <p>Your password is <b id=said></b>. Keep it.</p>`);
+  await page.evaluate('said.textContent = secret.value');
+  const { text } = Object(await page.run(AGENT_TEXT_ACTIONS.page_text));
+  assert.equal(text, 'Your password is ••••••. Keep it.');
 });

@@ -8,6 +8,7 @@ import {
   pageFunction,
   pdfNote,
   readOutline,
+  SECRET_FIELDS,
 } from '../../page-automation/index.ts';
 
 export interface PageTextResult extends PageInfo {
@@ -26,7 +27,10 @@ export interface FindResult extends PageInfo {
   readonly count: number;
 }
 
-const READABLE_TEXT = pageFunction(new URL('page/readable-text.ts', import.meta.url));
+const READABLE_TEXT = pageFunction(
+  new URL('page/readable-text.ts', import.meta.url),
+  SECRET_FIELDS,
+);
 const MAX_QUERY = 200;
 const MAX_FIND_MATCHES = 20;
 /** Matches the line of an element with a ref. Plain text may contain anything. */

@@ -48,6 +48,7 @@ function createTestExecutor(answers: RequestAnswers = {}) {
     'Runtime.callFunctionOn': ({ tabId }) => ({
       result: { value: { ...shown(tabId), state: 'complete' } },
     }),
+    'Accessibility.getFullAXTree': () => ({ nodes: [] }),
     ...answers,
   });
   const note = (line: string) => void log.push(line);
@@ -222,7 +223,8 @@ test('runs the calls of one session in order, and those of several sessions at t
   await first;
   await assert.rejects(left, /cancelled/);
   await second;
-  assert.deepEqual(link.requests.slice(before), ['session.tabs']);
+  const lists = link.requests.slice(before).filter((request) => request === 'session.tabs');
+  assert.equal(lists.length, 1);
 });
 
 test('a call ends when the user stops it, after its timeout, and when Chrome disconnects', async (t) => {
