@@ -40,9 +40,12 @@ export function createConnectionPools(options: ConnectionPoolOptions): Connectio
  * the pool itself may not have closed those yet.
  */
 export function closeStaleConnections(pool: http.Agent): void {
-  for (const socket of Object.values(pool.freeSockets).flatMap((sockets) => sockets ?? [])) {
+  const idle = Object.values(pool.freeSockets).flatMap((sockets) => sockets ?? []);
+  if (idle.length === 0) return;
+  const own = ownAddresses();
+  for (const socket of idle) {
     const isTooOld = Date.now() > (usableUntil.get(socket) ?? 0);
-    if (!isTooOld && hasLocalAddress(socket)) continue;
+    if (!isTooOld && hasLocalAddress(socket, own)) continue;
     // The pool removes a closed connection only later, and might choose it for the next request.
     socket.emit('agentRemove');
     socket.destroy();
@@ -65,18 +68,22 @@ const MAX_MISSING_CHECKS = 6;
 export function endAfterNetworkChange(request: ClientRequest): void {
   let missing = 0;
   const timer = setInterval(() => {
-    missing = request.socket && !hasLocalAddress(request.socket) ? missing + 1 : 0;
+    const isMissing = request.socket && !hasLocalAddress(request.socket, ownAddresses());
+    missing = isMissing ? missing + 1 : 0;
     if (missing < MAX_MISSING_CHECKS) return;
     request.socket?.destroy(new NetworkChangeError('The network has changed.'));
   }, ADDRESS_CHECK_MS).unref();
   request.once('close', () => clearInterval(timer));
 }
 
+function ownAddresses(): ReadonlySet<string> {
+  const interfaces = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
+  return new Set(interfaces.map(({ address }) => address));
+}
+
 /** Returns false if this computer no longer has the address from which it has connected. */
-function hasLocalAddress({ localAddress }: Socket): boolean {
-  if (localAddress === undefined) return true;
+function hasLocalAddress({ localAddress }: Socket, own: ReadonlySet<string>): boolean {
   // Link-local addresses end with the name of the network interface.
-  const address = localAddress.split('%')[0];
-  const own = Object.values(networkInterfaces()).flatMap((list) => list ?? []);
-  return own.some((entry) => entry.address === address);
+  const [address] = localAddress?.split('%') ?? [];
+  return address === undefined || own.has(address);
 }
