@@ -37,3 +37,9 @@ export async function settleAll(steps: Iterable<Promise<unknown>>): Promise<void
   const failure = outcomes.find((outcome) => outcome.status === 'rejected');
   if (failure) throw failure.reason;
 }
+
+/** Waits for the work, but not longer than this. Ignores its result and its errors. */
+export async function waitAtMost(milliseconds: number, work: Promise<unknown>): Promise<void> {
+  const timeout = setTimeout(milliseconds, undefined, { ref: false });
+  await Promise.race([work.catch(() => {}), timeout]);
+}

@@ -17,14 +17,7 @@ export type PageMessage =
     }
   /** Requests the path of a file that the private script holds under this number. */
   | { readonly type: 'file'; readonly id: number }
-  | { readonly type: 'focus'; readonly focused: boolean }
-  /** The user has pressed a mouse button, which gives the page the focus. */
-  | { readonly type: 'press' }
-  /** The user has scrolled or zoomed with a finger, which also gives the page the focus. */
-  | { readonly type: 'touch-scroll' }
-  /** The user types in the page, or pauses. */
-  | { readonly type: 'typing'; readonly typing: boolean }
-  | ({ readonly type: 'stray-key' } & InterceptedKey)
+  | { readonly type: 'keyboard'; readonly report: KeyboardReport }
   /** The agent has copied a text in the page. */
   | { readonly type: 'copied'; readonly text: string }
   /** Blocked: the page tried to open another program, or to send a form to a new window. */
@@ -40,11 +33,36 @@ export type PageMessage =
   | { readonly type: 'shortcut'; readonly key: string }
   | { readonly type: 'context-menu'; readonly target: ContextTarget };
 
-/** Key that the user has pressed while the agent had borrowed the focus. */
+/** What a page reports about the user's keyboard. A frame reports for itself. */
+export type KeyboardReport =
+  /** The page itself, not a frame in it, has received or lost the focus. */
+  | { readonly type: 'focus'; readonly focused: boolean }
+  /** The page has received a click or a tap, of the user or of the agent. */
+  | { readonly type: 'press' }
+  /** The user has scrolled or zoomed with a finger, which also gives the page the focus. */
+  | { readonly type: 'touch-scroll' }
+  /** The page receives keys, or has received none for a moment. */
+  | { readonly type: 'typing'; readonly typing: boolean }
+  | ({ readonly type: 'stray-key' } & InterceptedKey)
+  /** The page was left. Reported by the process. */
+  | { readonly type: 'gone' };
+
+/** Key that the user has pressed while the agent had borrowed the keyboard. */
 export interface InterceptedKey {
   readonly key: KeyPress;
+  /** Physical key and its virtual key code, which `key` does not determine in all layouts. */
+  readonly code: string;
+  readonly keyCode: number;
   /** Time in milliseconds since 1970, to sort keys from several pages. */
   readonly at: number;
+}
+
+/** Keys that a page may receive while the user's keys are intercepted. */
+export interface ExpectedKeys {
+  /** Keys that are pressed, in their order. */
+  readonly pressed: readonly string[];
+  /** Key that is only released, after a text. */
+  readonly released?: string | undefined;
 }
 
 /** Element under a right click, if the page has no menu of its own for it. */

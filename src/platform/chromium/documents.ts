@@ -12,13 +12,19 @@ const WORLD = 'bridge';
 /** Name of the function through which that script sends messages to the process. */
 const BINDING = 'tellProcess';
 
-/** A document in a view, from its first script until the view leaves it. */
-export interface PageDocument {
+/** A document in a view or in one of its frames, connected with the process by its private script. */
+export interface ConnectedPage {
+  readonly view: View;
+  readonly isFrame: boolean;
   /**
-   * Runs code next to the private script, in the order of the calls. Does nothing once the document
-   * is left.
+   * Runs code next to the private script, in the order of the calls, and waits for its promise. Does
+   * nothing once the document is left.
    */
   run(expression: string): Promise<void>;
+}
+
+/** A document in a view, from its first script until the view leaves it. */
+export interface PageDocument extends ConnectedPage {
   /**
    * Returns the path of a file that the private script holds under this number, or "" if it is not
    * on a disk.
@@ -44,7 +50,7 @@ export interface Documents {
  * page logs for as long as the page is open.
  */
 export function followDocuments({
-  view: { session, frameId },
+  view,
   script,
   options,
   onMessage,
@@ -56,13 +62,14 @@ export function followDocuments({
   readonly onMessage: (message: PageMessage, document: PageDocument) => void;
   readonly log: Log;
 }): Documents {
+  const { session, frameId } = view;
   let current: ReturnType<typeof createDocument> | undefined;
 
   function leave(): void {
     const isLeft = current;
     if (!isLeft) return;
     current = undefined;
-    onMessage({ type: 'typing', typing: false }, isLeft);
+    onMessage({ type: 'keyboard', report: { type: 'gone' } }, isLeft);
     isLeft.end();
   }
   session.on('Page.frameNavigated', ({ frame }) => {
@@ -89,7 +96,7 @@ export function followDocuments({
       try {
         const context = await connecting;
         if (isLeft) return;
-        await session.send('Runtime.evaluate', { contextId: context, expression, silent: true });
+        await runInContext(session, context, expression);
       } catch {
         // The document was left meanwhile.
       }
@@ -102,6 +109,8 @@ export function followDocuments({
     );
     void run('connect()');
     return {
+      view,
+      isFrame: false,
       contextId: () => contextId,
       run,
       async pathOf(file: number) {
@@ -138,6 +147,16 @@ export async function connectPrivateWorld(
   const { executionContextId } = await session.send('Page.createIsolatedWorld', world);
   await session.send('Runtime.addBinding', { name: BINDING, executionContextId });
   return executionContextId;
+}
+
+/** Runs code in a private world, and waits for its promise. */
+export async function runInContext(
+  session: ProtocolSession,
+  contextId: number,
+  expression: string,
+): Promise<void> {
+  const options = { silent: true, awaitPromise: true };
+  await session.send('Runtime.evaluate', { contextId, expression, ...options });
 }
 
 /** Options for web pages and for frames, which cannot use any function of the app. */

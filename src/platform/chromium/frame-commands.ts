@@ -1,7 +1,13 @@
 import type { PageMessage } from './bridge-channel.ts';
-import { connectPrivateWorld, parsePageMessage } from './documents.ts';
+import {
+  type ConnectedPage,
+  connectPrivateWorld,
+  parsePageMessage,
+  runInContext,
+} from './documents.ts';
 import { evaluateInPage } from './evaluate.ts';
 import type { ProtocolSession } from './protocol.ts';
+import type { View } from './view.ts';
 
 /** Frames of a page that share a process. */
 export interface FrameProcess {
@@ -12,27 +18,40 @@ export interface FrameProcess {
   readonly parent: FrameProcess | undefined;
 }
 
-/** Reports the user's shortcuts and right clicks in frames, as the page does for its own. */
+/** Passes on what the private scripts in frames report, as `followDocuments` does for the page. */
 export function handleFrameMessages(
+  view: View,
   frames: FrameProcess,
-  onMessage: (message: PageMessage) => void,
+  onMessage: (message: PageMessage, frame: ConnectedPage) => void,
 ): void {
   const { session } = frames;
-  const worlds = new Map<string, number>();
+  const pages = new Map<string, ConnectedPage & { readonly contextId: number }>();
+  const leave = (frameId: string) => {
+    const page = pages.get(frameId);
+    pages.delete(frameId);
+    if (page) onMessage({ type: 'keyboard', report: { type: 'gone' } }, page);
+  };
   session.on('Page.frameNavigated', async ({ frame: { id } }) => {
     // The page's own messages are handled by `followDocuments`.
     if (id === frames.frameId && !frames.parent) return;
-    const world = await connectPrivateWorld(session, id).catch(() => undefined);
-    if (world === undefined) return;
-    worlds.set(id, world);
-    session.tell('Runtime.evaluate', { contextId: world, expression: 'connect()' });
+    leave(id);
+    const contextId = await connectPrivateWorld(session, id).catch(() => undefined);
+    if (contextId === undefined) return;
+    const run = (expression: string) =>
+      runInContext(session, contextId, expression).catch(() => {});
+    pages.set(id, { view, isFrame: true, contextId, run });
+    void run('connect()');
   });
-  session.on('Page.frameDetached', ({ frameId }) => void worlds.delete(frameId));
+  session.on('Page.frameDetached', ({ frameId }) => leave(frameId));
+  void session.ended.then(() => {
+    for (const frameId of [...pages.keys()]) leave(frameId);
+  });
   session.on('Runtime.bindingCalled', async ({ executionContextId, payload }) => {
-    const [frameId] = [...worlds].find(([, world]) => world === executionContextId) ?? [];
-    if (frameId === undefined) return;
+    const [frameId, page] =
+      [...pages].find(([, { contextId }]) => contextId === executionContextId) ?? [];
+    if (frameId === undefined || !page) return;
     const message = parsePageMessage(payload);
-    if (message.type !== 'context-menu') return onMessage(message);
+    if (message.type !== 'context-menu') return onMessage(message, page);
     const { target } = message;
     // The frame may have been removed meanwhile.
     const position = await positionOf(frames, frameId).catch(() => undefined);
@@ -40,7 +59,7 @@ export function handleFrameMessages(
     const x = target.x + position.x;
     const y = target.y + position.y;
     // Pictures in frames cannot be copied.
-    onMessage({ type: 'context-menu', target: { ...target, image: undefined, x, y } });
+    onMessage({ type: 'context-menu', target: { ...target, image: undefined, x, y } }, page);
   });
 }
 

@@ -1,5 +1,10 @@
 import type { PageMessage, Shortcuts } from './bridge-channel.ts';
-import { addPrivateScript, runInPrivateWorlds, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
+import {
+  addPrivateScript,
+  type ConnectedPage,
+  runInPrivateWorlds,
+  UNTRUSTED_PAGE_OPTIONS,
+} from './documents.ts';
 import { type FrameProcess, handleFrameMessages } from './frame-commands.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import type { View } from './view.ts';
@@ -21,24 +26,30 @@ export interface Frames {
    */
   mayOpen(address: string): boolean;
   /**
-   * Runs code next to the private script in all current and later frames. Replaces the code of the
-   * last call.
+   * Runs code next to the private script in the page and all its frames, now and whenever one of
+   * them shows another document. Replaces the code that was last run for the same purpose.
    */
-  run(source: string): void;
+  run(purpose: 'clipboard' | 'keyboard', source: string): Promise<void>;
+  /** Lets the page and its frames behave as if they had the focus, wherever it is. */
+  emulateFocus(isEmulated: boolean): void;
   /** Returns true if the frame belongs to the page and shares its process. */
   has(frameId: string): boolean;
 }
 
 export function followFrames(
   connection: ProtocolConnection,
-  { session: page, frameId }: View,
+  view: View,
   privateWorld: string,
-  /** Present for a page of the app: handles its shortcuts and messages from frames. */
-  appPage?: {
-    readonly shortcuts: Shortcuts | undefined;
-    readonly onMessage: (message: PageMessage) => void;
+  {
+    appPage,
+    onMessage,
+  }: {
+    /** Present for a page of the app, whose frames handle its shortcuts, too. */
+    readonly appPage?: { readonly shortcuts: Shortcuts | undefined };
+    readonly onMessage: (message: PageMessage, frame: ConnectedPage) => void;
   },
 ): Frames {
+  const { session: page, frameId } = view;
   const options = appPage
     ? { ...UNTRUSTED_PAGE_OPTIONS, isAppPage: true, shortcuts: appPage.shortcuts }
     : UNTRUSTED_PAGE_OPTIONS;
@@ -46,22 +57,24 @@ export function followFrames(
   page.on('Page.frameAttached', ({ frameId }) => inPage.add(frameId));
   // This event also comes when the frame moves to a process of its own.
   page.on('Page.frameDetached', ({ frameId }) => inPage.delete(frameId));
-  /** ID of the latest script in each process. */
-  const scripts = new Map<ProtocolSession, Promise<string>>([[page, Promise.resolve('')]]);
-  let latest: string | undefined;
+  /** IDs of the latest scripts in each process. */
+  const scripts = new Map<ProtocolSession, Map<string, Promise<string>>>([[page, new Map()]]);
+  const sources = new Map<string, string>();
+  let isEmulated = false;
   const windowRequests: { readonly url: string; readonly allowed: boolean }[] = [];
 
-  function run(session: ProtocolSession, source: string): void {
-    const before = scripts.get(session);
+  async function run(session: ProtocolSession, purpose: string, source: string): Promise<void> {
+    const own = scripts.get(session);
+    const before = own?.get(purpose);
     const script = runInPrivateWorlds(session, source);
-    scripts.set(session, script);
-    Promise.all([before, script]).then(
-      ([identifier]) => {
-        if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier });
-      },
+    own?.set(purpose, script);
+    try {
+      const [identifier] = await Promise.all([before, script]);
+      if (identifier) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+    } catch {
       // The process has ended.
-      () => scripts.delete(session),
-    );
+      scripts.delete(session);
+    }
   }
 
   /**
@@ -70,7 +83,7 @@ export function followFrames(
    */
   function follow(frames: FrameProcess): Promise<unknown> {
     const { session } = frames;
-    if (appPage) handleFrameMessages(frames, appPage.onMessage);
+    handleFrameMessages(view, frames, onMessage);
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       windowRequests.push({ url, allowed: session === page || userGesture });
       if (windowRequests.length > WINDOW_REQUEST_LIMIT) windowRequests.shift();
@@ -80,9 +93,10 @@ export function followFrames(
       follow({ session: frame, frameId: targetInfo.targetId, parent: frames }).catch(() => {});
       // The page's own script only runs in the page's process.
       addPrivateScript(frame, privateWorld, options).catch(() => {});
-      scripts.set(frame, Promise.resolve(''));
+      scripts.set(frame, new Map());
       void frame.ended.then(() => scripts.delete(frame));
-      if (latest !== undefined) run(frame, latest);
+      for (const [purpose, source] of sources) void run(frame, purpose, source);
+      if (isEmulated) frame.tell('Emulation.setFocusEmulationEnabled', { enabled: true });
       frame.tell('Page.enable');
       frame.tell('Runtime.runIfWaitingForDebugger');
     });
@@ -102,9 +116,14 @@ export function followFrames(
 
   return {
     installed: follow({ session: page, frameId, parent: undefined }),
-    run(source) {
-      latest = source;
-      for (const session of scripts.keys()) run(session, source);
+    async run(purpose, source) {
+      sources.set(purpose, source);
+      await Promise.all([...scripts.keys()].map((session) => run(session, purpose, source)));
+    },
+    emulateFocus(enabled) {
+      isEmulated = enabled;
+      for (const session of scripts.keys())
+        session.tell('Emulation.setFocusEmulationEnabled', { enabled });
     },
     has: (frameId) => inPage.has(frameId),
     mayOpen(address) {

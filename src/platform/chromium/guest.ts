@@ -19,9 +19,8 @@ import {
   type RequestFilter,
 } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
-import { followDocuments, type PageDocument, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
+import { type ConnectedPage, followDocuments, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
 import { endEndlessScript } from './endless-script.ts';
-import { evaluateInPage } from './evaluate.ts';
 import { followFrames } from './frames.ts';
 import type { AppLanguage } from './language.ts';
 import { createNavigation } from './navigation.ts';
@@ -30,8 +29,9 @@ import { VIEW_ADDRESS } from './outer-server.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import { sendKeyPress } from './send-key-press.ts';
-import { reportKeyboardFocus, type View } from './view.ts';
-import type { WindowInput } from './window-input.ts';
+import type { View } from './view.ts';
+import type { InputOptions } from './window-input.ts';
+import type { WindowKeyboard } from './window-keyboard.ts';
 
 /** A page that hangs is never drawn, and its screenshot would never arrive. */
 const CAPTURE_TIMEOUT_MS = 10_000;
@@ -49,22 +49,21 @@ const ALLOWED_ADDRESS = /^(https?:\/\/|about:blank)/i;
 export interface GuestDependencies {
   readonly view: View;
   readonly connection: ProtocolConnection;
-  readonly input: WindowInput;
+  readonly keyboard: WindowKeyboard;
   readonly filter: RequestFilter;
   readonly privateWorld: string;
   /** Language of the dialogs over the page. */
   readonly language: AppLanguage;
   /** The window's page, which decides the guest's position. */
   readonly page: Pick<Page, 'zoomFactor' | 'onZoomChanged'>;
-  readonly pageHasFocus: () => boolean;
-  readonly onMessage: (message: PageMessage, document: PageDocument) => void;
+  readonly onMessage: (message: PageMessage, document: ConnectedPage) => void;
   readonly onProcessLost: (loss: LostProcess) => void;
   readonly log: Log;
 }
 
 /** Creates a guest: an untrusted web page in a view. */
 export async function createGuest(dependencies: GuestDependencies): Promise<Guest> {
-  const { view, connection, input, log } = dependencies;
+  const { view, connection, keyboard, log } = dependencies;
   const { session, frameId } = view;
   const onListenerError = (error: unknown) =>
     log(`[platform] a guest's listener failed: ${describeError(error)}`);
@@ -102,7 +101,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     siteOf: (address) => hostOf(address) || hostOf(navigation.address()) || 'about:blank',
     isStaying: () => !navigation.leaving(),
     // A user who writes to the agent must not close the dialog with the next key.
-    takesFocus: () => !dependencies.pageHasFocus(),
+    takesFocus: () => keyboard.isUsers(view),
     onDismissed({ type, message }) {
       if (type !== 'beforeunload') blockedActions.emit({ type, text: message });
     },
@@ -206,16 +205,13 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
   function sendInput<Result>(
     send: () => Promise<Result>,
     lastCheck: (() => Promise<void>) | undefined,
-    key?: string,
-    isUrgent = false,
-    releasedKey?: string,
+    options: InputOptions = {},
   ): Promise<Result> {
     const checkAndSend = async () => {
       if (lastCheck) await withTimeout(LAST_CHECK_TIMEOUT, lastCheck);
       return send();
     };
-    const options = { document: documents.current(), key, isUrgent, releasedKey };
-    return dialogs.during(() => input.send(view, checkAndSend, options));
+    return dialogs.during(() => keyboard.sendInput(view, checkAndSend, options));
   }
 
   async function openDevTools(): Promise<DevTools> {
@@ -228,10 +224,11 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
         const { type, key, clickCount } = Object(parameters);
         // "mousePressed" is the only mouse event that moves the focus. Later ones must not wait for
         // it.
-        const needsFocus =
-          type === 'mousePressed' || (method.startsWith('Input.') && !/^mouse/.test(type));
+        const clicks = type === 'mousePressed';
+        const needsFocus = clicks || (method.startsWith('Input.') && !/^mouse/.test(type));
+        if (!needsFocus) return dialogs.during(send);
         const lastCheck = async () => signal?.throwIfAborted();
-        return needsFocus ? sendInput(send, lastCheck, key, clickCount > 1) : dialogs.during(send);
+        return sendInput(send, lastCheck, { key, clicks, isUrgent: clickCount > 1 });
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -263,18 +260,9 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
   let unsubscribeClipboard = () => {};
   const separateClipboard = () =>
     frames.run(
+      'clipboard',
       `separateClipboard(${clipboard !== undefined}, ${JSON.stringify(clipboard?.text ?? '')})`,
     );
-
-  /** Reports the focus after focus emulation has begun or ended, because the page reports nothing. */
-  async function updateFocus(): Promise<void> {
-    const focused =
-      !clipboard &&
-      (await evaluateInPage<boolean>(session, 'document.hasFocus()').catch(() => false));
-    const document = documents.current();
-    if (document)
-      dependencies.onMessage({ type: 'focus', focused: focused && !clipboard }, document);
-  }
 
   function applyPosition(): void {
     view.tell(
@@ -286,26 +274,21 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
   navigation.follow(view);
   dialogs.follow(view);
   follow();
-  const frames = followFrames(connection, view, dependencies.privateWorld);
+  const onMessage = (message: PageMessage, document: ConnectedPage) => {
+    if (message.type === 'title') {
+      title = message.title;
+      changed.emit();
+    } else if (message.type === 'program' || message.type === 'form') blockedActions.emit(message);
+    else if (message.type === 'copied') clipboard?.copy(message.text);
+    else dependencies.onMessage(message, document);
+  };
+  const frames = followFrames(connection, view, dependencies.privateWorld, { onMessage });
+  keyboard.addView(view, frames);
   const documents = followDocuments({
     view,
     script: dependencies.privateWorld,
     options: UNTRUSTED_PAGE_OPTIONS,
-    onMessage(message, document) {
-      if (message.type === 'title') {
-        title = message.title;
-        changed.emit();
-      } else if (message.type === 'program' || message.type === 'form')
-        blockedActions.emit(message);
-      else if (message.type === 'copied') {
-        clipboard?.copy(message.text);
-      } else {
-        // With focus emulation, a page reports a focus that it does not have, and never loses it.
-        if (clipboard && message.type === 'focus') return;
-        if (!clipboard) reportKeyboardFocus(view, message);
-        dependencies.onMessage(message, document);
-      }
-    },
+    onMessage,
     log,
   });
   void session.ended.then(dependencies.page.onZoomChanged(applyPosition));
@@ -349,7 +332,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
       position = requested;
       applyPosition();
     },
-    focus: () => view.tell('focus'),
+    focus: () => void keyboard.give(view),
     close: () => view.close(),
 
     async insertText(text: string, lastCheck?: () => Promise<void>) {
@@ -360,17 +343,16 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
         // Many pages react to text only when a key is released.
         await session.send('Input.dispatchKeyEvent', { ...describeKey(key, []), type: 'keyUp' });
       };
-      await sendInput(insert, lastCheck, undefined, false, key);
+      await sendInput(insert, lastCheck, { releasedKey: key });
     },
     press: (key: KeyPress, lastCheck?: () => Promise<void>) =>
-      sendInput(() => sendKeyPress(session, key), lastCheck, key.key),
+      sendInput(() => sendKeyPress(session, key), lastCheck, { key: key.key }),
     setAgentClipboard(separate: SeparateClipboard | undefined) {
       unsubscribeClipboard();
       clipboard = separate;
       unsubscribeClipboard = clipboard?.onChanged(separateClipboard) ?? (() => {});
       // Without focus emulation, some pages close their menus between two clicks.
-      session.tell('Emulation.setFocusEmulationEnabled', { enabled: clipboard !== undefined });
-      void updateFocus();
+      void keyboard.setUsedByAgent(view, clipboard !== undefined);
       separateClipboard();
     },
     capture: (requested: CaptureOptions) => dialogs.during(() => capture(requested)),

@@ -91,6 +91,9 @@ export interface OuterOperations {
 /** Position of a menu: below the menu button, or at a point of the page in device pixels. */
 export type MenuPosition = 'button' | { readonly x: number; readonly y: number };
 
+/** "none" if the window needs the focus itself, such as for a message. */
+export type FocusReceiver = 'page' | 'dialog' | 'none';
+
 /** Functions of the outer page for one of its views. */
 export interface ViewOperations {
   place(position: ViewPosition): void;
@@ -101,25 +104,13 @@ export interface ViewOperations {
    * the port.
    */
   keepCookies(origin: string): void;
-  focus(): void;
+  /** Gives the focus to the view, or to the dialog of its page while there is one. */
+  focus(): FocusReceiver;
   /**
    * Reloads the view. The command of the DevTools protocol would reload the outer page, and close
    * the window.
    */
   reload(): void;
-  /**
-   * Call when the view's page has received the focus. The browser does not report that to the outer
-   * page.
-   */
-  receivedFocus(byClick: boolean): void;
-  /** Call when the user has scrolled the view's page with a finger. */
-  scrolledByTouch(): void;
-  /**
-   * Gives the view the focus until `returnFocus`. Returns false if that fails, such as during a
-   * message.
-   */
-  borrowFocus(): boolean;
-  returnFocus(): void;
   answerPermission(question: number, allowed: boolean): void;
   /**
    * Shows a dialog and reports the result as a "dialog" event. Returns false if the user cannot see
@@ -151,6 +142,8 @@ export type OuterEvent =
     }
   /** The outer page itself, not one of its views, has received or lost the focus. */
   | { readonly type: 'focus'; readonly focused: boolean }
+  /** Nothing in the outer page needs the keyboard any longer, such as after a menu. */
+  | { readonly type: 'keyboard-free' }
   /** The first event, sent when the outer page is ready. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
   /** The user types in the outer page, or pauses. */
@@ -175,6 +168,8 @@ export type ViewEvent =
       readonly button: number | undefined;
       readonly text: string;
     }
+  /** The dialog has received the focus. */
+  | { readonly type: 'dialog-focus' }
   | { readonly type: 'new-window'; readonly address: string }
   | {
       readonly type: 'permission';

@@ -29,7 +29,7 @@ export interface PageBridgeDependencies {
    */
   readonly onMessage: (
     message: Exclude<PageMessage, { readonly type: 'request' }>,
-    document?: PageDocument,
+    document: PageDocument,
   ) => void;
   readonly createTemporaryUrl: TemporaryUrls['create'];
   readonly log: Log;

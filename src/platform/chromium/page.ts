@@ -13,8 +13,9 @@ import {
   type PermissionRequest,
   type ProcessLoss,
 } from '../platform.ts';
-import type { Shortcuts } from './bridge-channel.ts';
+import type { PageMessage, Shortcuts } from './bridge-channel.ts';
 import type { BrowserProcess } from './browser-process.ts';
+import type { ConnectedPage } from './documents.ts';
 import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
@@ -30,6 +31,7 @@ import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import { restoreSessionCookies } from './session-cookies.ts';
 import type { TemporaryUrls } from './temporary-urls.ts';
 import type { View } from './view.ts';
+import type { WindowKeyboard } from './window-keyboard.ts';
 
 const ZOOM_FACTOR_PER_LEVEL = 1.2;
 /** Change for one menu command or one notch of the wheel, and the limit in both directions. */
@@ -53,6 +55,7 @@ export interface PageContext {
 
 export interface PageOptions extends PageContext {
   readonly view: Promise<View>;
+  readonly keyboard: WindowKeyboard;
   readonly bridge: PageBridgeOptions;
   /**
    * Origin of the page that the view is for. The app's own pages before it are shown under the same
@@ -63,7 +66,8 @@ export interface PageOptions extends PageContext {
   readonly language: AppLanguage;
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
-  readonly onMessage: PageBridgeDependencies['onMessage'];
+  /** Called with what the page or one of its frames reports about the user. */
+  readonly onMessage: (message: PageMessage, document: ConnectedPage) => void;
 }
 
 export interface OwnedPage {
@@ -169,7 +173,7 @@ export function createPage(options: PageOptions): OwnedPage {
       }
     },
     recover: () => finishLoad(navigation.recover()),
-    ...createPageCommands(options.connection, opening, dialogs),
+    ...createPageCommands(options, dialogs),
     push(declaration: PagePush<readonly unknown[]>, ...values: readonly unknown[]) {
       bridge?.document()?.push(declaration, ...values);
     },
@@ -230,11 +234,13 @@ export function createPage(options: PageOptions): OwnedPage {
     );
     session.on('Log.entryAdded', ({ entry }) => reportError(entry.level, entry.text, entry.url));
     const frames = followFrames(options.connection, view, options.scripts.privateWorld, {
-      shortcuts: options.shortcuts,
-      onMessage(message) {
-        if (message.type !== 'request' && message.type !== 'file') options.onMessage(message);
+      appPage: { shortcuts: options.shortcuts },
+      onMessage(message, frame) {
+        if (message.type !== 'request' && message.type !== 'file')
+          options.onMessage(message, frame);
       },
     });
+    options.keyboard.addView(view, frames);
     view.onEvent((event) => {
       if (event.type === 'permission') {
         // The listeners for downloads decide about them.

@@ -1,6 +1,5 @@
 import type { Unsubscribe } from '../../common/signal.ts';
 import type { ProcessLoss } from '../platform.ts';
-import type { PageMessage } from './bridge-channel.ts';
 import type { ViewEvent, ViewOperations } from './outer-channel.ts';
 import type { ProtocolSession } from './protocol.ts';
 
@@ -25,11 +24,4 @@ export interface View {
   close(): void;
   /** Installs a request filter. Call before the view loads anything. */
   filter(script: string, facts: unknown): Promise<void>;
-}
-
-/** Tells the outer page that the view has the focus, if the message of the view's page says so. */
-export function reportKeyboardFocus(view: View, message: PageMessage): void {
-  if (message.type === 'press') view.tell('receivedFocus', true);
-  else if (message.type === 'touch-scroll') view.tell('scrolledByTouch');
-  else if (message.type === 'focus' && message.focused) view.tell('receivedFocus', false);
 }

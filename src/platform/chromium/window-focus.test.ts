@@ -17,16 +17,15 @@ test('keeps the focus of a window while one of its parts reports it late', async
   });
   focus.onGained(() => void events.push('gained'));
   focus.onLost(() => void events.push('lost'));
-  const [page, menu] = [{}, {}];
-  focus.update(page, true);
-  focus.update(page, false);
+  focus.update(true);
+  focus.update(false);
   await eventually(() => checkCount === 1);
-  focus.update(menu, true);
+  focus.update(true);
   await sleep(0);
   assert.deepEqual(events, ['gained']);
 
   held = false;
-  focus.update(menu, false);
+  focus.update(false);
   await eventually(() => events.length > 1);
   assert.deepEqual([events, focus.focused], [['gained', 'lost'], false]);
 });

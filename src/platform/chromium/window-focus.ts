@@ -9,10 +9,8 @@ const RESPONSE_TIMEOUT_MS = 1000;
 /** Tracks whether a window has the focus, in any of its pages. */
 export interface WindowFocus {
   readonly focused: boolean;
-  /** Call when a part of the window has received or lost the focus. */
-  update(part: object, focused: boolean): void;
-  /** Returns true if this part has the focus. */
-  has(part: object): boolean;
+  /** Call with whether any page in the window has the focus, whenever one has received or lost it. */
+  update(isHeld: boolean): void;
   onGained(listener: () => void): Unsubscribe;
   onLost(listener: () => void): Unsubscribe;
   end(): void;
@@ -28,7 +26,6 @@ export function createWindowFocus({
 }): WindowFocus {
   const gained = createSignal<[]>(onListenerError);
   const lost = createSignal<[]>(onListenerError);
-  const holders = new Set<object>();
   let focused = false;
   /** Counts the reports of all parts. */
   let version = 0;
@@ -48,18 +45,15 @@ export function createWindowFocus({
     get focused() {
       return focused;
     },
-    update(part, has) {
-      if (has) holders.add(part);
-      else holders.delete(part);
+    update(isHeld) {
       version += 1;
-      if (holders.size === 0) {
+      if (!isHeld) {
         if (focused) void loseUnlessHeld();
       } else if (!focused) {
         focused = true;
         gained.emit();
       }
     },
-    has: (part) => holders.has(part),
     onGained: gained.subscribe,
     onLost: lost.subscribe,
     end() {

@@ -1,12 +1,14 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createQueue } from '../../common/queue.ts';
-import type { InterceptedKey } from './bridge-channel.ts';
-import type { PageDocument } from './documents.ts';
+import { createQueue, type Queue } from '../../common/queue.ts';
+import { waitAtMost } from '../../common/wait.ts';
+import type { ExpectedKeys, InterceptedKey } from './bridge-channel.ts';
+import type { ConnectedPage } from './documents.ts';
 import { sendKeyPress } from './send-key-press.ts';
 import type { View } from './view.ts';
+import type { KeyboardFrames } from './window-keyboard.ts';
 
-/** Longest wait for a pause in the user's typing. */
-const PAUSE_TIMEOUT_MS = 10_000;
+/** Longest wait for a pause in the user's typing, such as in the middle of a Chinese word. */
+const PAUSE_TIMEOUT_MS = 60_000;
 /** A page that reports typing, and then nothing for this time, hangs. */
 const TYPING_REPORT_TIMEOUT_MS = 1000;
 /** Timeout for a page to process an input while it has the focus. */
@@ -23,16 +25,14 @@ const FOCUS_MOVE_MS = 500;
  * Sends keys and clicks of the agent to the views of one window.
  *
  * The browser sends each key to the view that has the focus, and a click moves the focus. So the
- * view borrows the focus for the few milliseconds of each input. Inputs go one at a time, when the
+ * view borrows the keyboard for the few milliseconds of each input. Inputs go one at a time, when the
  * user pauses typing elsewhere in the window, or at the latest after a timeout. Keys that the user
  * presses meanwhile are intercepted, and then sent to the user's page in their order.
  */
-export interface WindowInput {
-  send<Result>(view: View, input: () => Promise<Result>, options: InputOptions): Promise<Result>;
-  /** Call when one of the window's views shows a new document. */
-  addDocument(document: PageDocument): void;
-  /** Call when the user types in a view, or pauses. */
-  setTyping(view: object, typing: boolean, document: PageDocument | undefined): void;
+export interface AgentInput {
+  send<Result>(view: View, input: () => Promise<Result>, options?: InputOptions): Promise<Result>;
+  /** Call when a page receives keys, or has received none for a moment. */
+  setTyping(page: TypedPage, isTyping: boolean): void;
   /**
    * Call with a user's key that no page has received. It is sent to the user's page, unless the
    * agent sent the same key.
@@ -40,109 +40,139 @@ export interface WindowInput {
   returnKey(intercepted: InterceptedKey): void;
 }
 
+/** A page or frame, or the outer page. */
+type TypedPage = ConnectedPage | 'outer';
+
 export interface InputOptions {
-  /** Document that the view shows. */
-  readonly document: PageDocument | undefined;
   /** Name of the key, if the input is a key press. */
-  readonly key: string | undefined;
-  /** True if the input must not wait for a pause, such as the second press of a double click. */
-  readonly isUrgent: boolean;
+  readonly key?: string;
+  /** Name of the key that is only released, after a text. */
   readonly releasedKey?: string | undefined;
+  readonly clicks?: boolean;
+  /** True if the input must not wait for a pause, such as the second press of a double click. */
+  readonly isUrgent?: boolean;
 }
 
-export function createWindowInput(): WindowInput {
-  const typing = new Set<object>();
-  /** View and document in which the user typed last. */
-  let lastTyped: { readonly view: object; readonly document: PageDocument | undefined } | undefined;
-  /** All documents in the window. The user may switch to any of them at any moment. */
-  const documents = new Set<PageDocument>();
+const NO_KEYS: ExpectedKeys = { pressed: [] };
+
+export function createAgentInput({
+  views,
+  enqueue: enqueueMove,
+  lend,
+  userView,
+}: {
+  readonly views: ReadonlyMap<View, KeyboardFrames>;
+  /** The focus moves for one purpose at a time. */
+  readonly enqueue: Queue;
+  /** Gives the keyboard to the view while the work runs. */
+  readonly lend: <Result>(
+    view: View,
+    clicks: boolean,
+    work: () => Promise<Result>,
+  ) => Promise<Result>;
+  readonly userView: () => View | undefined;
+}): AgentInput {
+  /** Pages in which the user types. */
+  const typing = new Set<TypedPage>();
   let typingReport = Promise.withResolvers<void>();
   const enqueue = createQueue();
-  /** The view that has borrowed the focus, or was the last to do so. */
-  let borrower: View | undefined;
   let isBorrowed = false;
   let returnedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
   const interceptedKeys: InterceptedKey[] = [];
 
-  const isTypingElsewhere = (view: View) => [...typing].some((other) => other !== view);
+  const isTypingElsewhere = (view: View) =>
+    [...typing].some((page) => page === 'outer' || page.view !== view);
 
   async function untilPause(view: View, deadline: number): Promise<void> {
     while (isTypingElsewhere(view)) {
       const timeout = sleep(TYPING_REPORT_TIMEOUT_MS, 'timeout', { ref: false });
       const outcome = await Promise.race([typingReport.promise, timeout]);
-      if (outcome === 'timeout' || performance.now() > deadline) return;
+      if (outcome === 'timeout') typing.clear();
+      if (performance.now() > deadline) return;
     }
   }
 
+  /** Intercepts the user's keys in all views. Only `view` receives keys, namely the expected ones. */
+  async function interceptKeys(view: View | undefined, expected: ExpectedKeys): Promise<void> {
+    const interceptions = [...views].map(([other, frames]) =>
+      frames.run(
+        'keyboard',
+        `interceptUserKeys(true, ${other === view ? JSON.stringify(expected) : ''})`,
+      ),
+    );
+    await waitAtMost(INTERCEPT_TIMEOUT_MS, Promise.all(interceptions));
+  }
+
+  async function releaseKeys(): Promise<void> {
+    const releases = [...views.values()].map((frames) =>
+      frames.run('keyboard', 'interceptUserKeys(false)'),
+    );
+    await waitAtMost(INTERCEPT_TIMEOUT_MS, Promise.all(releases));
+  }
+
   /**
-   * Sends the intercepted keys to the view with the focus. Keys pressed in `keeper` meanwhile join
-   * the queue.
+   * Sends the intercepted keys to the user's page, which has the focus. Keys that are pressed
+   * meanwhile join the queue.
    */
-  async function returnKeys(userDocument?: PageDocument): Promise<void> {
+  async function returnKeys(): Promise<void> {
     const deadline = performance.now() + INPUT_TIMEOUT_MS;
-    while (borrower && interceptedKeys.length > 0 && performance.now() < deadline) {
-      const { session } = borrower;
-      const queue = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
-      const keys = queue.map(({ key }) => key);
-      const names = keys.map(({ key }) => key);
-      await waitAtMost(INTERCEPT_TIMEOUT_MS, interceptKeys(userDocument, names));
+    const view = userView();
+    while (view && interceptedKeys.length > 0 && performance.now() < deadline) {
+      const keys = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
+      if (isBorrowed) await interceptKeys(view, { pressed: keys.map(({ key }) => key.key) });
+      const { session } = view;
       await waitAtMost(
         INPUT_TIMEOUT_MS,
-        Promise.all(keys.map((key) => sendKeyPress(session, key))),
+        Promise.all(keys.map((intercepted) => sendKeyPress(session, intercepted.key, intercepted))),
       );
     }
   }
 
   return {
-    async send(view, input, { document, key, isUrgent, releasedKey }) {
+    async send(view, input, { key, releasedKey, clicks = false, isUrgent = false } = {}) {
       const deadline = performance.now() + PAUSE_TIMEOUT_MS;
-      // The pending result is wrapped in an object, so that a page that hangs does not block the
-      // queue.
-      const { result } = await enqueue(async () => {
-        if (!isUrgent) await untilPause(view, deadline);
-        const userDocument = lastTyped?.view === view ? undefined : lastTyped?.document;
-        const others = [...documents].filter((other) => other !== document);
-        ownKey = key;
-        borrower = view;
-        isBorrowed = true;
-        const own = key === undefined ? [] : [key];
-        await waitAtMost(
-          INTERCEPT_TIMEOUT_MS,
-          Promise.all([interceptKeys(document, own, releasedKey), ...others.map(interceptAllKeys)]),
-        );
-        try {
-          if (!(await view.call('borrowFocus'))) {
-            throw new Error('Something else in the window holds the keyboard.');
+      const expected = { pressed: key === undefined ? [] : [key], released: releasedKey };
+
+      /** Returns undefined if the user has begun to type. */
+      const sendNow = () =>
+        enqueueMove(async () => {
+          ownKey = key;
+          isBorrowed = true;
+          await interceptKeys(view, expected);
+          try {
+            // An input method also receives keys that are intercepted.
+            if (!isUrgent && isTypingElsewhere(view) && performance.now() < deadline) return;
+            return await lend(view, clicks, async () => {
+              const result = input();
+              await waitAtMost(INPUT_TIMEOUT_MS, result);
+              // All further keys are the user's. Besides, the page has reported by then what the
+              // input has caused, and that will not count as the user's.
+              await interceptKeys(undefined, NO_KEYS);
+              // Wrapped in an object, so that a page that hangs does not block the queue.
+              return { result };
+            });
+          } finally {
+            await returnKeys();
+            await releaseKeys();
+            isBorrowed = false;
+            returnedAt = performance.now();
+            await returnKeys();
           }
-          const result = input();
-          await waitAtMost(INPUT_TIMEOUT_MS, result);
-          return { result };
-        } finally {
-          // Until this call, the user's keys go to this view, too.
-          await view.call('returnFocus').catch(() => {});
-          await returnKeys(userDocument);
-          await waitAtMost(
-            INTERCEPT_TIMEOUT_MS,
-            Promise.all([releaseKeys(document), ...others.map(releaseKeysAndInputMethod)]),
-          );
-          isBorrowed = false;
-          returnedAt = performance.now();
-          await returnKeys();
+        });
+
+      const { result } = await enqueue(async () => {
+        for (;;) {
+          if (!isUrgent) await untilPause(view, deadline);
+          const sent = await sendNow();
+          if (sent) return sent;
         }
       });
       return result;
     },
-    addDocument(document) {
-      if (documents.has(document)) return;
-      documents.add(document);
-      document.onGone(() => void documents.delete(document));
-    },
-    setTyping(view, isTyping, document) {
-      if (isTyping) {
-        typing.add(view);
-        lastTyped = { view, document };
-      } else typing.delete(view);
+    setTyping(page, isTyping) {
+      if (isTyping) typing.add(page);
+      else typing.delete(page);
       typingReport.resolve();
       typingReport = Promise.withResolvers();
     },
@@ -154,37 +184,4 @@ export function createWindowInput(): WindowInput {
       if (!isBorrowed) void returnKeys();
     },
   };
-}
-
-/** Makes the page ignore and report all keys except those that the agent sends. */
-async function interceptKeys(
-  document: PageDocument | undefined,
-  own: readonly string[],
-  released?: string,
-): Promise<void> {
-  await document?.run(
-    `interceptUserKeys(true, ${JSON.stringify(own)}, ${JSON.stringify(released)})`,
-  );
-}
-
-/**
- * Prepares a page that is not the input's target. It reports a focused frame, which gets the focus
- * back later.
- */
-async function interceptAllKeys(document: PageDocument): Promise<void> {
-  await document.run('tellFrameFocus(); interceptUserKeys(true)');
-}
-
-async function releaseKeys(document: PageDocument | undefined): Promise<void> {
-  await document?.run('interceptUserKeys(false)');
-}
-
-/** Like `releaseKeys`, for the pages that were not the input's target. */
-async function releaseKeysAndInputMethod(document: PageDocument): Promise<void> {
-  await document.run('interceptUserKeys(false); reclaimInputMethod()');
-}
-
-/** Waits for the work until the timeout, and ignores errors. */
-async function waitAtMost(timeoutMs: number, work: Promise<unknown>): Promise<void> {
-  await Promise.race([work.catch(() => {}), sleep(timeoutMs, undefined, { ref: false })]);
 }

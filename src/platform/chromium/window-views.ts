@@ -1,13 +1,13 @@
 import type { Bounds, Guest, GuestOptions, Overlay, OverlayOptions } from '../platform.ts';
 import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
-import type { PageDocument } from './documents.ts';
+import type { ConnectedPage } from './documents.ts';
 import { createGuest, type GuestDependencies } from './guest.ts';
 import type { ViewPosition } from './outer-channel.ts';
 import { createPage, type PageContext } from './page.ts';
 import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
 import type { View } from './view.ts';
-import type { WindowInput } from './window-input.ts';
+import type { WindowKeyboard } from './window-keyboard.ts';
 
 /**
  * Partition of all overlays. It differs from that of the window's page, so that they do not share
@@ -25,20 +25,17 @@ export interface WindowViews {
 
 export interface WindowViewsOptions extends PageContext, ThemeAndLanguage {
   readonly opening: Promise<BrowserWindow>;
-  readonly input: WindowInput;
+  readonly keyboard: WindowKeyboard;
   /** Called when the page in a view reports something about the user. */
-  readonly onPageMessage: (view: object, message: PageMessage, document?: PageDocument) => void;
+  readonly onPageMessage: (view: object, message: PageMessage, document: ConnectedPage) => void;
   /** The window's own page. */
   readonly page: GuestDependencies['page'];
-  readonly pageHasFocus: GuestDependencies['pageHasFocus'];
 }
 
 export function createWindowViews(options: WindowViewsOptions): WindowViews {
-  const { opening, input, onPageMessage } = options;
+  const { opening, keyboard, onPageMessage } = options;
   const ends = new Set<() => void>();
   const overlays = new Set<View>();
-  const clearFocusOnClose = (view: View) =>
-    void view.session.ended.then(() => onPageMessage(view, { type: 'focus', focused: false }));
 
   return {
     overlays,
@@ -49,7 +46,6 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
         shown ? { layer: 'over', bounds } : { layer: 'behind' };
       const view = opening.then(async ({ openView }) => {
         const opened = await openView({ partition: OVERLAY_PARTITION, position: position() });
-        clearFocusOnClose(opened);
         overlays.add(opened);
         void opened.session.ended.then(() => overlays.delete(opened));
         return applyThemeAndLanguage(opened, options, 'clear');
@@ -91,16 +87,14 @@ export function createWindowViews(options: WindowViewsOptions): WindowViews {
     async openGuest({ partition, filter }) {
       const { openView } = await opening;
       const view = await openView({ partition, position: { layer: 'behind' }, isUntrusted: true });
-      clearFocusOnClose(view);
       return createGuest({
         view: applyThemeAndLanguage(view, options),
         filter,
         connection: options.connection,
-        input,
+        keyboard,
         privateWorld: options.scripts.privateWorld,
         language: options.language,
         page: options.page,
-        pageHasFocus: options.pageHasFocus,
         onMessage: (message, document) => onPageMessage(view, message, document),
         onProcessLost: options.onProcessLost,
         log: options.log,

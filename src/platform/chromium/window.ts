@@ -13,15 +13,14 @@ import type {
 import type { ContextTarget, PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { copyPictureAt } from './copy-picture.ts';
-import type { PageDocument } from './documents.ts';
+import type { ConnectedPage } from './documents.ts';
 import { evaluateInPage } from './evaluate.ts';
 import type { MenuPosition, WindowButton } from './outer-channel.ts';
 import { createPage, type PageContext } from './page.ts';
 import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
-import { reportKeyboardFocus } from './view.ts';
 import { createWindowFocus } from './window-focus.ts';
 import { createWindowGeometry } from './window-geometry.ts';
-import { createWindowInput } from './window-input.ts';
+import { createWindowKeyboard } from './window-keyboard.ts';
 import { createWindowViews } from './window-views.ts';
 
 export interface WindowDependencies extends PageContext, ThemeAndLanguage {
@@ -64,7 +63,10 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
   const contextMenus = createSignal<[ContextMenuRequest]>(onListenerError);
   const geometry = createWindowGeometry({ opening, browser, options, onListenerError });
   const focus = createWindowFocus({ checkParts: checkFocus, onListenerError });
-  const input = createWindowInput();
+  const keyboard = createWindowKeyboard({
+    ownView: opening.then(({ mainView }) => mainView),
+    focus,
+  });
   const windowButtons: Readonly<Record<WindowButton, () => void>> = {
     minimize: geometry.minimize,
     maximize: geometry.toggleMaximized,
@@ -84,6 +86,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
 
   const { page, end: endPage } = createPage({
     ...dependencies,
+    keyboard,
     view: opening.then(({ mainView }) =>
       applyThemeAndLanguage(mainView, dependencies, options.backgroundColor),
     ),
@@ -95,10 +98,9 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
   });
   const views = createWindowViews({
     ...dependencies,
-    input,
+    keyboard,
     onPageMessage,
     page,
-    pageHasFocus: () => focus.has(page),
   });
 
   withWindow((window) => {
@@ -131,10 +133,8 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
       if (isQuit) dependencies.quit();
     });
     window.onEvent((event) => {
-      if (event.type === 'focus') focus.update(window, event.focused);
-      else if (event.type === 'window') geometry.update(event);
-      else if (event.type === 'typing') input.setTyping(window, event.typing, undefined);
-      else if (event.type === 'stray-key') input.returnKey(event);
+      keyboard.reportOuter(event);
+      if (event.type === 'window') geometry.update(event);
       else if (event.type === 'key') press(event.pressed);
       else if (event.type === 'menu') openMenu(menus.applicationMenu(), 'button');
       else if (event.type === 'window-button') windowButtons[event.name]();
@@ -173,12 +173,8 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
   }
 
   /** Handles what the page in any of the window's views reports about the user. */
-  function onPageMessage(sender: object, message: PageMessage, document?: PageDocument): void {
-    if (document) input.addDocument(document);
-    if (sender === page) withWindow(({ mainView }) => reportKeyboardFocus(mainView, message));
-    if (message.type === 'focus') focus.update(sender, message.focused);
-    else if (message.type === 'typing') input.setTyping(sender, message.typing, document);
-    else if (message.type === 'stray-key') input.returnKey(message);
+  function onPageMessage(sender: object, message: PageMessage, document: ConnectedPage): void {
+    if (message.type === 'keyboard') keyboard.report(message.report, document);
     else if (message.type === 'controls') {
       withWindow(({ call }) => void call('setPageControls', message.boxes).catch(() => {}));
     } else if (message.type === 'shortcut') options.shortcuts?.[message.key]?.();
@@ -200,9 +196,11 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     if (rows.length === 0) return;
     withWindow(({ call }) => {
       call('showMenu', rows, position).then(
-        (row) => {
-          if (row !== null) choose(row, window);
-        },
+        // The chosen command may edit the page that has the keyboard.
+        (row) =>
+          keyboard.giveBack(async () => {
+            if (row !== null) choose(row, window);
+          }),
         () => {},
       );
     });
@@ -273,9 +271,9 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     },
     show() {
       geometry.show();
-      geometry.enqueue(async ({ targetId, mainView }) => {
+      geometry.enqueue(async ({ targetId }) => {
         await browser.send('Target.activateTarget', { targetId });
-        await mainView.call('focus');
+        await keyboard.giveBack();
       });
     },
     showInactive: geometry.show,

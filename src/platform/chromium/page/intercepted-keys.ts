@@ -1,5 +1,5 @@
 import type { KeyModifier } from '../../../common/keys.ts';
-import type { InterceptedKey } from '../bridge-channel.ts';
+import type { ExpectedKeys, InterceptedKey } from '../bridge-channel.ts';
 
 const MODIFIER_NAMES: readonly (readonly [KeyModifier, sign: string])[] = [
   ['alt', 'Alt'],
@@ -19,7 +19,7 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
   let isIntercepting = false;
   let expected: string[] = [];
   let released: string | undefined;
-  let isElsewhere = false;
+  let isTarget = false;
   /** Expected keys that are pressed and not released yet. */
   const down = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -41,8 +41,7 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
    * Blocks text that arrives without a key, because it is the agent's and meant for another page.
    */
   const onInput = (event: InputEvent) => {
-    if (!isIntercepting || !isElsewhere || !event.isTrusted || event.inputType !== 'insertText')
-      return;
+    if (!isIntercepting || isTarget || !event.isTrusted || event.inputType !== 'insertText') return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
@@ -50,25 +49,22 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
   addEventListener('keydown', onKey, { capture: true });
   addEventListener('keyup', onKey, { capture: true });
 
-  /**
-   * `ownKeys` are the agent's own keys, in their order. They are undefined if its input is for
-   * another page.
-   */
-  return (intercepts: boolean, ownKeys?: readonly string[], releasedKey?: string): void => {
-    released = releasedKey;
+  /** Without expected keys, the agent's input is for another page. */
+  return (intercepts: boolean, expectedKeys?: ExpectedKeys): void => {
     clearTimeout(timer);
     if (intercepts)
       timer = setTimeout(() => {
         isIntercepting = false;
       }, INTERCEPTION_LIMIT_MS);
     isIntercepting = intercepts;
-    expected = [...(ownKeys ?? [])];
-    isElsewhere = ownKeys === undefined;
+    isTarget = expectedKeys !== undefined;
+    expected = [...(expectedKeys?.pressed ?? [])];
+    released = expectedKeys?.released;
   };
 }
 
 export function toInterceptedKey(event: KeyboardEvent): InterceptedKey {
-  const { key, timeStamp } = event;
+  const { key, code, keyCode, timeStamp } = event;
   const modifiers = MODIFIER_NAMES.filter(([, sign]) => event.getModifierState(sign)).map(
     ([name]) => name,
   );
@@ -76,5 +72,5 @@ export function toInterceptedKey(event: KeyboardEvent): InterceptedKey {
     !event.getModifierState('AltGraph') && modifiers.some((modifier) => modifier !== 'shift');
   const text = key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined;
   const at = performance.timeOrigin + timeStamp;
-  return { key: { key, modifiers, text: isCommand ? undefined : text }, at };
+  return { key: { key, modifiers, text: isCommand ? undefined : text }, code, keyCode, at };
 }

@@ -9,7 +9,7 @@ import css from './outer.css' with { type: 'text' };
 import { sendOuterEvent } from './outer-event.ts';
 import { pressedKey } from './shortcuts.ts';
 import { reportTyping } from './typing.ts';
-import { findView, focusPage, openView, returnFocusToDialog } from './views.ts';
+import { findView, openView, returnFocusToDialog } from './views.ts';
 import { createWindowButtons } from './window-buttons.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
@@ -53,7 +53,8 @@ if (options.windowButtons) controls.append(createWindowButtons());
 
 // This also happens when the window itself receives the focus.
 addEventListener('focus', () => {
-  if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement)) focusPage();
+  if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement))
+    sendOuterEvent({ type: 'keyboard-free' });
 });
 // A page can take the focus from a message or menu that has just opened over it: because it
 // received the focus a moment ago, or because of a quick second click. The timer waits for the end
@@ -157,7 +158,7 @@ const operations: OuterOperations = {
   },
   async showMenu(rows, position) {
     const chosen = await showMenu(controls, rows, position);
-    focusPage();
+    sendOuterEvent({ type: 'keyboard-free' });
     return chosen;
   },
   async showMessage(message) {
@@ -168,7 +169,7 @@ const operations: OuterOperations = {
     const choice = await dialog.clickedButton;
     dialog.element.remove();
     updateThemeColor();
-    focusPage();
+    sendOuterEvent({ type: 'keyboard-free' });
     return choice;
   },
   async showMessageAlone(message, colors) {

@@ -1,3 +1,5 @@
+import { focusedElement, isTextField } from './focused-element.ts';
+
 /** Limit in characters. */
 const TEXT_LIMIT = 1_000_000;
 
@@ -49,12 +51,6 @@ export function separateClipboard(report: (copied: string) => void) {
   };
 }
 
-function focusedElement(): Element | null {
-  let focused = document.activeElement;
-  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
-  return focused;
-}
-
 /**
  * Returns true if edits go to the focused element. Otherwise they would go to the caret, which stays
  * in a field when a button takes the focus.
@@ -64,7 +60,7 @@ function focusTakesText(): boolean {
   if (!(focused instanceof HTMLElement)) return false;
   // An element that cannot have the focus itself contains the focused one, in a closed shadow tree.
   const isClosedTree = focused.tabIndex < 0 && !focused.matches('body, [tabindex]');
-  return focused.isContentEditable || focused.matches('input, textarea') || isClosedTree;
+  return isTextField(focused) || isClosedTree;
 }
 
 function selectedText(): string {

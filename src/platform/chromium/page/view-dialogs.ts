@@ -1,5 +1,6 @@
 import type { PageDialog, ViewEvent, ViewOperations } from '../outer-channel.ts';
 import { createMessageDialog } from './message-dialog.ts';
+import { sendOuterEvent } from './outer-event.ts';
 import { isInView } from './window-state.ts';
 
 /**
@@ -74,7 +75,7 @@ export function createViewDialogs(
   function close(hadFocus = shown?.cover.contains(document.activeElement)): void {
     shown?.cover.remove();
     shown = undefined;
-    if (hadFocus) view.focus();
+    if (hadFocus) sendOuterEvent({ type: 'keyboard-free' });
   }
 
   function updatePosition(): void {
@@ -100,6 +101,7 @@ export function createViewDialogs(
       });
       shown = opened;
       updatePosition();
+      opened.cover.addEventListener('focusin', () => report({ type: 'dialog-focus' }));
       document.body.append(opened.cover);
       if (dialog.takesFocus) opened.focus();
       return true;

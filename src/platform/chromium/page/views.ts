@@ -2,12 +2,6 @@ import type { GuestPosition, RequestRule } from '../../platform.ts';
 import type { NewView, ViewEvent, ViewOperations, ViewPosition } from '../outer-channel.ts';
 import { type ControlledFrame, interceptRequests, stopIntercepting } from './controlled-frame.ts';
 import { createCookieIsolation } from './cookie-isolation.ts';
-import {
-  borrowKeyboardFocus,
-  recordKeyboardFocus,
-  returnKeyboardFocus,
-  undoTouchFocus,
-} from './keyboard-focus.ts';
 import { sendOuterEvent } from './outer-event.ts';
 import { downloadPdfFiles } from './pdf-files.ts';
 import { createViewDialogs, type ViewDialogs } from './view-dialogs.ts';
@@ -82,29 +76,20 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
       },
       keepCookies: createCookieIsolation(element),
       focus() {
-        if (dialogs.focus()) return;
-        // After a click on another view, the browser still considers this one focused. Otherwise, the
-        // page would lose a key between `blur` and `focus`, and forget which frame had the focus.
+        if (dialogs.focus()) return 'dialog';
+        // After a click on another view, the browser still considers this one focused.
         if (views.size > 1) element.blur();
         element.focus();
+        return document.activeElement === element ? 'page' : 'none';
       },
       reload: () => element.reload(),
-      receivedFocus: (byClick) => recordKeyboardFocus(element, byClick),
-      scrolledByTouch: () => undoTouchFocus(element),
-      borrowFocus: () => borrowKeyboardFocus(element),
-      returnFocus() {
-        const owner = returnKeyboardFocus();
-        if (owner instanceof HTMLElement) focusView(owner);
-      },
       answerPermission,
       catchUp() {},
       close() {
         dialogs.closeDialog();
-        const hadFocus = document.activeElement === element;
         views.delete(id);
         box.remove();
         stopIntercepting(element);
-        if (hadFocus) focusPage();
       },
     },
     restoreZoom: () => void element.setZoom(zoom).catch(() => {}),
@@ -143,12 +128,6 @@ export function findView(id: string): OpenView {
   throw new Error('The view is closed.');
 }
 
-/** Gives the focus to the window's page. */
-export function focusPage(): void {
-  const page = pageElement();
-  if (page) focusView(page);
-}
-
 /**
  * Call when a view may have received the focus. While its dialog is open, the page in it does not
  * respond and would swallow every key.
@@ -159,19 +138,10 @@ export function returnFocusToDialog(): void {
   }
 }
 
-/** Gives the focus to a view, or to the dialog of its page while there is one. */
-function focusView(element: HTMLElement): void {
-  const view = [...views.values()].find((candidate) => candidate.element === element);
-  if (!view?.dialogs.focus()) element.focus();
-}
-
 /** Returns the position of the page in the window. */
 export function pageBounds(): DOMRect {
-  return pageElement()?.getBoundingClientRect() ?? new DOMRect();
-}
-
-function pageElement(): HTMLElement | undefined {
-  return [...views.values()].find(({ box }) => box.dataset.layer === 'page')?.element;
+  const page = [...views.values()].find(({ box }) => box.dataset.layer === 'page');
+  return page?.element.getBoundingClientRect() ?? new DOMRect();
 }
 
 function positionBox(box: HTMLElement, position: ViewPosition): void {

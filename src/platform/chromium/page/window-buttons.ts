@@ -2,7 +2,6 @@ import type { WindowButton } from '../outer-channel.ts';
 import { controlName, inEachLanguage } from './control-name.ts';
 import { createLineIcon } from './line-icon.ts';
 import { sendOuterEvent } from './outer-event.ts';
-import { focusPage } from './views.ts';
 
 /** Lines of the icons, in a square of 10 pixels. */
 const ICONS = {
@@ -41,7 +40,7 @@ function createButton(name: WindowButton): HTMLElement {
   button.addEventListener('click', () => {
     sendOuterEvent({ type: 'window-button', name });
     // The user continues to type where they were.
-    focusPage();
+    sendOuterEvent({ type: 'keyboard-free' });
   });
   return button;
 }

@@ -1,0 +1,120 @@
+import type { KeyboardReport } from '../bridge-channel.ts';
+import { focusedElement, isTextField } from './focused-element.ts';
+import { interceptUserKeys } from './intercepted-keys.ts';
+import { reportTyping } from './typing.ts';
+
+/** Time for the focus to arrive. It involves several processes, and a window may never get it. */
+const FOCUS_TIMEOUT_MS = 400;
+/** Time for the page to be drawn twice. An invisible page is not drawn. */
+const DRAWING_TIMEOUT_MS = 100;
+
+/**
+ * Reports to the process how a page, or a frame in it, uses the keyboard. Returns the commands by
+ * which the process shares the keyboard between the user and the agent. Call before any script of
+ * the page.
+ */
+export function shareKeyboard(report: (report: KeyboardReport) => void) {
+  const restoreFocus = followFocus((focused) => report({ type: 'focus', focused }));
+  followPresses(report);
+  reportTyping((typing) => report({ type: 'typing', typing }));
+  return {
+    interceptUserKeys: interceptUserKeys((key) => report({ type: 'stray-key', ...key })),
+    reportFocus: () => report({ type: 'focus', focused: hasOwnFocus() }),
+    /**
+     * Resolves when the browser has moved the focus to the page itself. This also takes it from the
+     * frame that had it.
+     */
+    async untilFocused(): Promise<void> {
+      const deadline = performance.now() + FOCUS_TIMEOUT_MS;
+      while (!hasOwnFocus() && performance.now() < deadline)
+        await new Promise((resolve) => setTimeout(resolve));
+    },
+    /** Resolves when keys, and the user's input method, reach the element that had the focus. */
+    async takeKeyboard(isForUser: boolean): Promise<void> {
+      restoreFocus();
+      if (isForUser) await claimInputMethod();
+    },
+  };
+}
+
+/** Returns true if the page itself has the focus, not one of its frames. */
+function hasOwnFocus(): boolean {
+  return document.hasFocus() && !(document.activeElement instanceof HTMLIFrameElement);
+}
+
+/**
+ * Reports when the page receives or loses the focus. Returns a function that focuses the element
+ * again that had the focus.
+ */
+function followFocus(report: (focused: boolean) => void): () => void {
+  let isFocused = hasOwnFocus();
+  let lastFocused: EventTarget | null = null;
+  /** Element that has lost the focus just now. An element can lose it before its page does. */
+  let leaving: EventTarget | null = null;
+  const isNowhere = () => document.activeElement === document.body;
+  const onLeave = ({ target }: Event) => {
+    leaving = target;
+    setTimeout(() => {
+      leaving = null;
+    });
+  };
+  addEventListener('focusout', onLeave, { capture: true });
+  const onChange = (event: Event) => {
+    if (!event.isTrusted) return;
+    if (isFocused) lastFocused = isNowhere() ? leaving : document.activeElement;
+    isFocused = event.type === 'focus';
+    report(isFocused);
+  };
+  addEventListener('blur', onChange);
+  addEventListener('focus', onChange);
+  report(isFocused);
+  return () => {
+    const element = isNowhere() ? lastFocused : document.activeElement;
+    if (element instanceof HTMLElement && element.isConnected)
+      element.focus({ preventScroll: true, focusVisible: false });
+    else window.focus();
+  };
+}
+
+/** Reports clicks and taps. A touch is only a tap if no scroll follows. */
+function followPresses(report: (report: KeyboardReport) => void): void {
+  let isUndecided = false;
+  const on = (names: readonly string[], listener: (event: Event) => void) => {
+    for (const name of names)
+      addEventListener(name, (event) => event.isTrusted && listener(event), { capture: true });
+  };
+  const decide = (type: 'press' | 'touch-scroll') => {
+    if (isUndecided) report({ type });
+    isUndecided = false;
+  };
+  on(['pointerdown'], (event) => {
+    isUndecided = true;
+    if (event instanceof PointerEvent && event.pointerType === 'mouse') decide('press');
+  });
+  // A finger that rests selects a word, and the user may want to copy that.
+  on(['pointerup', 'contextmenu'], () => decide('press'));
+  on(['pointercancel'], () => decide('touch-scroll'));
+}
+
+/**
+ * Connects the user's input method with the focused field. Otherwise, it would go on writing into the
+ * field that the agent has used in another page, because the browser only learns of changed fields.
+ * So this changes a property that only matters to keyboards on a screen. Unlike `blur` and `focus`,
+ * the page does not notice that, and a half-typed date goes on where it was.
+ */
+async function claimInputMethod(): Promise<void> {
+  const field = focusedElement();
+  if (!isTextField(field)) return;
+  const hint = field.getAttribute('enterkeyhint');
+  field.setAttribute('enterkeyhint', hint === 'done' ? 'next' : 'done');
+  await drawn();
+  if (hint === null) field.removeAttribute('enterkeyhint');
+  else field.setAttribute('enterkeyhint', hint);
+}
+
+function drawn(): Promise<unknown> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => requestAnimationFrame(resolve));
+    setTimeout(resolve, DRAWING_TIMEOUT_MS);
+  });
+}

@@ -1,0 +1,223 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { openPage } from '../../../peers/simulated-user/page-connection.ts';
+import { build } from '../../../scripts/build.ts';
+import { eventually } from '../../../tests/support/until.ts';
+import { createSeparateClipboard } from '../../common/separate-clipboard.ts';
+import { INITIAL_KEYBOARD_STATE, type KeyboardEvent, nextUserView } from './next-user-view.ts';
+import { createTestBrowser, openSite } from './test-browser.ts';
+import type { View } from './view.ts';
+import { createWindowKeyboard } from './window-keyboard.ts';
+
+/** "own" is the window's own page, "web" a web page with a frame in a frame, "agent" the agent's. */
+type Place = 'own' | 'web' | 'frame' | 'inner' | 'agent';
+type UserAction = 'click' | 'tap' | 'scroll';
+type Step =
+  | `${UserAction} ${Place}`
+  | 'click web while the agent types'
+  | 'close web'
+  | 'agent clicks'
+  | 'agent types';
+
+/** What happens, and where the next text of the user must land. */
+const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
+  [['click own', 'agent clicks'], 'own'],
+  [['click web', 'agent types'], 'web'],
+  [['click frame', 'click inner', 'agent clicks'], 'inner'],
+  [['click inner', 'click frame', 'agent types'], 'frame'],
+  [['click own', 'click web while the agent types'], 'web'],
+  [['click own', 'tap web'], 'web'],
+  [['click own', 'scroll web'], 'own'],
+  [['click own', 'scroll frame'], 'own'],
+  // This page always believes that it has the focus.
+  [['click own', 'agent clicks', 'scroll agent'], 'own'],
+  [['click inner', 'scroll web', 'agent types'], 'inner'],
+  [['click own', 'click web', 'scroll web'], 'web'],
+  [['click agent', 'agent clicks'], 'agent'],
+  [['click web', 'close web'], 'own'],
+];
+
+interface PageOfPlace {
+  readonly place: Place;
+  readonly view: Place;
+}
+
+const PAGES: Readonly<Record<Place, PageOfPlace>> = {
+  own: { place: 'own', view: 'own' },
+  web: { place: 'web', view: 'web' },
+  frame: { place: 'frame', view: 'web' },
+  inner: { place: 'inner', view: 'web' },
+  agent: { place: 'agent', view: 'agent' },
+};
+
+/** Returns the action and the place of a step in which the user does something. */
+function parseUserStep(step: Step): readonly [action: UserAction, place: Place] {
+  const [action, place] = step.split(' ');
+  return [action as UserAction, place as Place];
+}
+
+/** Returns what the pages report during the step. */
+function eventsOf(step: Step): readonly KeyboardEvent<PageOfPlace>[] {
+  const { own, web, agent } = PAGES;
+  const duringInput = (type: 'press' | 'typing', page: PageOfPlace) =>
+    [
+      { type: 'borrow', view: 'agent', clicks: page === agent && type === 'press' },
+      { type: 'focus', page: agent },
+      { type: 'arrived' },
+      { type, page },
+      { type: 'return' },
+      { type: 'focus', page: own },
+      { type: 'arrived' },
+    ] as const;
+  if (step === 'agent clicks') return duringInput('press', agent);
+  if (step === 'agent types') return duringInput('typing', agent);
+  if (step === 'click web while the agent types') return duringInput('press', web);
+  if (step === 'close web') return [{ type: 'closed', view: 'web' }];
+  const [action, place] = parseUserStep(step);
+  const page = PAGES[place];
+  return [
+    ...(page === agent ? [] : [{ type: 'focus', page } as const]),
+    action === 'scroll' ? { type: 'touch-scroll' } : { type: 'press', page },
+  ];
+}
+
+test('decides which page receives the text of the user', () => {
+  for (const [steps, receiver] of CASES) {
+    const state = steps.flatMap(eventsOf).reduce(nextUserView<PageOfPlace>, INITIAL_KEYBOARD_STATE);
+    assert.equal(state.user?.place ?? 'own', receiver, steps.join(', '));
+  }
+});
+
+test('does not take an input of the agent for the return of the user', async () => {
+  const focused: boolean[] = [];
+  const focus = { update: (isHeld: boolean) => void focused.push(isHeld) };
+  const openView = () => {
+    const session = { ended: new Promise<void>(() => {}) };
+    // Like the browser, this gives a page the focus though another program has it.
+    const call = async () => {
+      keyboard.report({ type: 'focus', focused: true }, page);
+      return 'page';
+    };
+    const view = { session, call, onEvent() {} } as unknown as View;
+    const page = { view, isFrame: false, run: async () => {} };
+    return page;
+  };
+  const own = openView();
+  const keyboard = createWindowKeyboard({ ownView: Promise.resolve(own.view), focus });
+  const agent = openView();
+  for (const { view } of [own, agent])
+    keyboard.addView(view, { run: async () => {}, emulateFocus: async () => {} });
+  await keyboard.setUsedByAgent(agent.view, true);
+  keyboard.report({ type: 'focus', focused: true }, own);
+  keyboard.report({ type: 'focus', focused: false }, own);
+  focused.length = 0;
+  await keyboard.sendInput(agent.view, async () => {});
+  assert.ok(focused.length > 0 && !focused.includes(true));
+  keyboard.report({ type: 'press' }, own);
+  assert.equal(focused.at(-1), true);
+});
+
+/** Position of each place in the window. Its text field is in the upper left corner. */
+const CORNERS: Readonly<Record<Place, readonly [x: number, y: number]>> = {
+  own: [0, 0],
+  web: [0, 100],
+  frame: [0, 200],
+  inner: [0, 300],
+  agent: [500, 100],
+};
+
+test('sends the text of the user to that page in a real window', async (t) => {
+  await build();
+  const browser = createTestBrowser();
+  t.after(() => browser.end());
+  await browser.host.start();
+  const site = await openSite((path, response) => {
+    const { origin } = site;
+    const frames: Readonly<Record<string, string>> = {
+      '/web': `${origin.replace('127.0.0.1', 'localhost')}/frame`,
+      '/frame': `${origin}/inner`,
+    };
+    const frame = frames[path];
+    response.end(`<title>${path}</title>
+      <style>body { height: 3000px } input, iframe { position: fixed; left: 0 }</style>
+      <input style="top: 0" oninput="if (event.data === 'u') navigator.sendBeacon('/typed${path}')">
+      ${frame ? `<iframe src="${frame}" style="top: 100px; border: 0; height: 300px"></iframe>` : ''}`);
+    return true;
+  });
+  t.after(site.close);
+  const window = browser.open();
+  await window.page.load(`${site.origin}/own`);
+  window.show();
+  await eventually(() => window.focused);
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
+
+  const openGuest = async (place: 'web' | 'agent') => {
+    const filter = { script: 'decideBy(() => undefined)', facts: undefined };
+    const guest = await window.openGuest({ partition: 'persist:guests', filter });
+    const [x, y] = CORNERS[place];
+    const bounds = { x, y, width: 400, height: 500 };
+    guest.place({ bounds, visibleParts: [bounds] });
+    await guest.load(`${site.origin}/${place}`);
+    return guest;
+  };
+  const agent = await openGuest('agent');
+  agent.setAgentClipboard(createSeparateClipboard(assert.ifError));
+  const devTools = await agent.openDevTools();
+  const web = await openGuest('web');
+
+  const click = async (place: Place) => {
+    const [x, y] = CORNERS[place];
+    const mouse = { x: x + 20, y: y + 10, button: 'left', clickCount: 1 };
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+    await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+  };
+  const touch = async (place: Place, distance: number) => {
+    const [x, y] = CORNERS[place];
+    // Next to the text field, unless that is tapped.
+    const start = { x: x + (distance === 0 ? 20 : 250), y: y + (distance === 0 ? 10 : 90) };
+    const send = (type: string, touchPoints: readonly object[]) =>
+      outer.send('Input.dispatchTouchEvent', { type, touchPoints });
+    await send('touchStart', [start]);
+    for (let moved = 0; moved < distance; moved += 10)
+      await send('touchMove', [{ ...start, y: start.y - moved }]);
+    await send('touchEnd', []);
+  };
+  const run = async (step: Step) => {
+    if (step === 'agent types') await agent.insertText('x');
+    else if (step === 'agent clicks') {
+      const mouse = { x: 20, y: 10, button: 'left', clickCount: 1 };
+      await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+      await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
+    } else if (step === 'click web while the agent types')
+      await agent.insertText('x', () => click('web'));
+    else if (step === 'close web') {
+      web.close();
+      // The browser never responds to a text that it sends to a closing page.
+      await eventually(() => web.destroyed);
+    } else {
+      const [action, place] = parseUserStep(step);
+      if (action === 'click') await click(place);
+      else await touch(place, action === 'scroll' ? 80 : 0);
+    }
+  };
+  /** Types until the text arrives there, because the focus needs a moment to move. */
+  const lands = (receiver: Place, prepare = async () => {}) =>
+    eventually(async () => {
+      await prepare();
+      const { length } = site.requests;
+      await outer.send('Input.insertText', { text: 'u' });
+      await sleep(100);
+      return site.requests.slice(length).join() === `/typed/${receiver}`;
+    });
+
+  for (const place of ['own', 'agent', 'web', 'frame', 'inner'] as const) {
+    // A view that has just opened receives no clicks yet.
+    await lands(place, () => click(place));
+  }
+  for (const [steps, receiver] of CASES) {
+    for (const step of steps) await run(step);
+    await t.test(steps.join(', '), () => lands(receiver));
+  }
+});

@@ -1,0 +1,244 @@
+import { createQueue } from '../../common/queue.ts';
+import { waitAtMost } from '../../common/wait.ts';
+import type { KeyboardReport } from './bridge-channel.ts';
+import type { ConnectedPage } from './documents.ts';
+import type { Frames } from './frames.ts';
+import {
+  INITIAL_KEYBOARD_STATE,
+  type KeyboardEvent,
+  type KeyboardState,
+  nextUserView,
+} from './next-user-view.ts';
+import type { OuterEvent } from './outer-channel.ts';
+import type { View } from './view.ts';
+import type { WindowFocus } from './window-focus.ts';
+import { type AgentInput, createAgentInput } from './window-input.ts';
+
+/** Timeout for a page to take the keyboard. A page that hangs receives no keys anyway. */
+const TAKE_TIMEOUT_MS = 500;
+
+/** Controls the pages in a view. */
+export type KeyboardFrames = Pick<Frames, 'run' | 'emulateFocus'>;
+
+/**
+ * Owns the keyboard of a window. Pages report what happens in them, `nextUserView` decides which of
+ * them receives what the user types, and this moves the focus there. The agent borrows the keyboard
+ * for each of its keys and clicks.
+ */
+export interface WindowKeyboard {
+  /** Call when a view opens. */
+  addView(view: View, frames: KeyboardFrames): void;
+  /** Call with what a page in a view reports. */
+  report(report: KeyboardReport, page: ConnectedPage): void;
+  /** Call with each event of the outer page. */
+  reportOuter(event: OuterEvent): void;
+  /** Call when the agent begins or stops to work with the page in a view. */
+  setUsedByAgent(view: View, isUsedByAgent: boolean): Promise<void>;
+  /** Returns true if the view receives what the user types. */
+  isUsers(view: View): boolean;
+  /** Gives the keyboard to the view, as a click would. */
+  give(view: View): Promise<void>;
+  /** Gives the keyboard to the user's page, such as after a menu. Then runs the work, if any. */
+  giveBack(work?: () => Promise<void>): Promise<void>;
+  /** Sends keys and clicks of the agent. */
+  readonly sendInput: AgentInput['send'];
+}
+
+export function createWindowKeyboard({
+  ownView: openingOwnView,
+  focus,
+}: {
+  /** View of the window's own page. */
+  readonly ownView: Promise<View>;
+  readonly focus: Pick<WindowFocus, 'update'>;
+}): WindowKeyboard {
+  let state: KeyboardState<ConnectedPage> = INITIAL_KEYBOARD_STATE;
+  let ownView: View | undefined;
+  openingOwnView.then(
+    (view) => {
+      ownView = view;
+    },
+    () => {},
+  );
+  const views = new Map<View, KeyboardFrames>();
+  const agentViews = new Set<View>();
+  /** All pages and frames that the views show. */
+  const pages = new Set<ConnectedPage>();
+  /** The page or frame in each view that had the focus last. */
+  const focusedPages = new Map<View, ConnectedPage>();
+  /** Pages that have the focus, and "outer" for the outer page. */
+  const holders = new Set<ConnectedPage | 'outer'>();
+  /**
+   * True if the agent has used the keyboard while another program had it. Then the browser gives the
+   * page the focus to which the keyboard returns, though the window does not have it.
+   */
+  let isInBackground = false;
+  /** The focus moves for one purpose at a time. */
+  const enqueue = createQueue();
+
+  const apply = (event: KeyboardEvent<ConnectedPage>) => {
+    state = nextUserView(state, event);
+  };
+  const userView = () => state.user?.view ?? ownView;
+  const agentInput = createAgentInput({ views, enqueue, lend, userView });
+  const mainPageOf = (view: View) => [...pages].find((page) => page.view === view && !page.isFrame);
+
+  /** Returns the page or frame in the view to which the keyboard belongs. */
+  function receiverIn(view: View): ConnectedPage | undefined {
+    const { user } = state;
+    return user?.view === view && pages.has(user)
+      ? user
+      : (focusedPages.get(view) ?? mainPageOf(view));
+  }
+
+  function hold(holder: ConnectedPage | 'outer', isFocused: boolean): void {
+    if (isFocused) holders.add(holder);
+    else if (holders.delete(holder) && holders.size === 0 && !state.isMoving)
+      isInBackground = false;
+    focus.update(holders.size > 0 && !isInBackground);
+  }
+
+  /** Handles a click or a key that the page has received. */
+  function follow(type: 'press' | 'typing', page: ConnectedPage): void {
+    const { clickedByAgent, borrower } = state;
+    apply({ type, page });
+    const isByAgent = [clickedByAgent, borrower].includes(page.view);
+    if (isByAgent || !isInBackground) return;
+    isInBackground = false;
+    focus.update(true);
+  }
+
+  /**
+   * Moves the focus to a view, and there to the frame and the field that had it last. Returns false if
+   * something else in the window needs the keyboard, such as a message.
+   */
+  async function moveTo(view: View, isForUser: boolean): Promise<boolean> {
+    const focused = await view.call('focus');
+    const page = receiverIn(view);
+    // While its dialog is open, a page does not respond.
+    if (focused === 'page' && page && (isForUser || page.isFrame)) {
+      const take = async () => {
+        if (page.isFrame) await mainPageOf(view)?.run('untilFocused()');
+        await page.run(`takeKeyboard(${isForUser})`);
+      };
+      await waitAtMost(TAKE_TIMEOUT_MS, take());
+    }
+    return focused === 'page';
+  }
+
+  async function moveToUser(): Promise<void> {
+    apply({ type: 'return' });
+    let user: ConnectedPage | undefined;
+    do {
+      user = state.user;
+      const view = userView();
+      if (view) await moveTo(view, true).catch(() => {});
+      // The user may have clicked elsewhere at the same moment.
+    } while (user !== state.user);
+    apply({ type: 'arrived' });
+  }
+
+  /** Gives the keyboard to a view for one input of the agent. */
+  async function lend<Result>(
+    view: View,
+    clicks: boolean,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const lender = userView();
+    const hasFocus = [...holders].some((page) => page !== 'outer' && page.view === lender);
+    // The user's page notices nothing. Otherwise it would close its menus, for example.
+    const hides = lender && lender !== view && hasFocus && !agentViews.has(lender);
+    apply({ type: 'borrow', view, clicks });
+    isInBackground ||= holders.size === 0;
+    try {
+      if (hides) await views.get(lender)?.emulateFocus(true);
+      if (!(await moveTo(view, false)))
+        throw new Error('Something else in the window holds the keyboard.');
+      apply({ type: 'arrived' });
+      return await work();
+    } finally {
+      await moveToUser();
+      if (hides && !agentViews.has(lender)) await views.get(lender)?.emulateFocus(false);
+    }
+  }
+
+  function leave(page: ConnectedPage): void {
+    pages.delete(page);
+    hold(page, false);
+    agentInput.setTyping(page, false);
+    if (focusedPages.get(page.view) === page) focusedPages.delete(page.view);
+  }
+
+  const keyboard: WindowKeyboard = {
+    addView(view, frames) {
+      views.set(view, frames);
+      view.onEvent(({ type }) => {
+        if (type === 'dialog-focus')
+          apply({ type: 'press', page: receiverIn(view) ?? unknownPage(view) });
+      });
+      void view.session.ended.then(() => {
+        views.delete(view);
+        agentViews.delete(view);
+        const wasUsers = view === userView();
+        apply({ type: 'closed', view });
+        if (wasUsers) void keyboard.giveBack();
+      });
+    },
+    report(report, page) {
+      const { view } = page;
+      if (report.type === 'gone') return leave(page);
+      pages.add(page);
+      // With focus emulation, a page reports a focus that it may not have.
+      const isEmulated = agentViews.has(view);
+      if (report.type === 'focus') {
+        if (!isEmulated) hold(page, report.focused);
+        if (!report.focused || state.isMoving) return;
+        focusedPages.set(view, page);
+        if (!isEmulated || view === state.borrower) apply({ type: 'focus', page });
+      } else if (report.type === 'press') {
+        focusedPages.set(view, page);
+        follow('press', page);
+      } else if (report.type === 'typing') {
+        if (report.typing) follow('typing', page);
+        agentInput.setTyping(page, report.typing);
+      } else if (report.type === 'touch-scroll') {
+        apply({ type: 'touch-scroll' });
+        if (page !== state.user) void keyboard.giveBack();
+      } else agentInput.returnKey(report);
+    },
+    reportOuter(event) {
+      if (event.type === 'focus') hold('outer', event.focused);
+      else if (event.type === 'typing') agentInput.setTyping('outer', event.typing);
+      else if (event.type === 'stray-key') agentInput.returnKey(event);
+      else if (event.type === 'keyboard-free') void keyboard.giveBack();
+    },
+    async setUsedByAgent(view, isUsedByAgent) {
+      const own = [...pages].filter((page) => page.view === view);
+      if (isUsedByAgent) {
+        agentViews.add(view);
+        for (const page of own) hold(page, false);
+      } else agentViews.delete(view);
+      await views.get(view)?.emulateFocus(isUsedByAgent);
+      // The end of the emulation is no event in a page that has the focus.
+      if (!isUsedByAgent) await Promise.all(own.map((page) => page.run('reportFocus()')));
+    },
+    isUsers: (view) => view === userView(),
+    give: (view) =>
+      enqueue(() => {
+        apply({ type: 'press', page: receiverIn(view) ?? unknownPage(view) });
+        return moveToUser();
+      }),
+    giveBack: (work) =>
+      enqueue(async () => {
+        await moveToUser();
+        await work?.();
+      }),
+    sendInput: agentInput.send,
+  };
+  return keyboard;
+}
+
+/** Stands for the page of a view that shows none yet. */
+function unknownPage(view: View): ConnectedPage {
+  return { view, isFrame: false, run: async () => {} };
+}
