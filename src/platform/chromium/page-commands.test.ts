@@ -106,7 +106,8 @@ test('opens menus by button, key and right click, and runs the chosen item', asy
   const site = await openSite((path, response) => {
     if (path !== '/page') return false;
     response.end(
-      `<button>Text</button><script>keys = []; onkeydown = ({ key }) => keys.push(key)</script>`,
+      `<button>Text</button><script>keys = []; onkeydown = (event) =>
+        setTimeout(() => keys.push(event.key + (event.defaultPrevented ? ' blocked' : '')))</script>`,
     );
     return true;
   });
@@ -132,10 +133,12 @@ test('opens menus by button, key and right click, and runs the chosen item', asy
   await user.sees('Restart');
   await user.presses('Escape');
   await user.sees('Text');
+  // The browser opens the context menu by this key.
+  await user.presses('F10', 'shift');
   await user.presses('u', 'control');
   await user.presses('R', 'control', 'shift');
   await eventually(() => ran.join() === 'restart,context,shortcut,restart');
-  assert.deepEqual(await user.evaluate('keys'), ['F10', 'R']);
+  assert.deepEqual(await user.evaluate('keys'), ['F10 blocked', 'F10', 'R blocked']);
 });
 
 test('gives screen readers a name for each dialog and each part of a menu', async (t) => {

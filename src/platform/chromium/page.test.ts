@@ -700,6 +700,57 @@ test('keeps the zoom when another page loads', async (t) => {
   assert.equal(Number(await user.evaluate('devicePixelRatio')).toFixed(2), '1.44');
 });
 
+test('undoes a zoom of the whole window by two fingers', async (t) => {
+  const window = browser.openFor(t);
+  await window.page.load((await siteOf(t)).origin);
+  window.show();
+  await eventually(() => window.focused);
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
+  await outer.evaluate(`scales = [];
+    visualViewport.addEventListener('resize', () => scales.push(visualViewport.scale)); 0`);
+  const touch = (type: string, distance?: number) => {
+    const fingers = distance === undefined ? [] : [300 - distance, 300 + distance];
+    const touchPoints = fingers.map((x, id) => ({ x, y: 300, id }));
+    return outer.send('Input.dispatchTouchEvent', { type, touchPoints });
+  };
+  await touch('touchStart', 20);
+  for (let distance = 30; distance < 200; distance += 10) await touch('touchMove', distance);
+  await touch('touchEnd');
+  await eventually(async () => (await outer.evaluate('scales.length > 1 && scales.at(-1)')) === 1);
+});
+
+test('opens no menu for "select all" in a field that the user has tapped', async (t) => {
+  const window = browser.openFor(t);
+  const site = await siteOf(t, (_path, response) => {
+    response.end('<input value="text" style="position: fixed; inset: 0">');
+    return true;
+  });
+  await window.page.load(site.origin);
+  window.show();
+  await eventually(() => window.focused);
+  const page = await openPage(browser.profileDirectory, 'webview');
+  t.after(page.close);
+  await page.evaluate(`menus = []; oncontextmenu = ({ button }) => menus.push(button); 0`);
+  const requests: ContextMenuRequest[] = [];
+  window.onContextMenu((request) => void requests.push(request));
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
+  const touchPoints = [{ x: 300, y: 300 }];
+  await outer.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+  await outer.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  const key = { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 };
+  await eventually(async () => (await page.evaluate('document.hasFocus()')) === true);
+  await page.send('Input.dispatchKeyEvent', {
+    ...key,
+    type: 'rawKeyDown',
+    commands: ['selectAll'],
+  });
+  await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+  await eventually(async () => (await page.evaluate('menus.length')) === 1);
+  assert.equal(requests.length, 0);
+});
+
 test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
   const window = browser.openFor(t);
   const { page } = window;
@@ -719,6 +770,9 @@ test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
   await connection.evaluate(
     'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
   );
+  // A page cannot zoom by an event that it creates.
+  const created = `new WheelEvent('wheel', { ctrlKey: true, deltaY: -120, cancelable: true })`;
+  assert.equal(await connection.evaluate(`dispatchEvent(${created})`), true);
   const wheel = { type: 'mouseWheel', x: 300, y: 300, deltaX: 0, modifiers: 2 };
   for (const deltaY of [-120, -120, 120]) {
     await connection.send('Input.dispatchMouseEvent', { ...wheel, deltaY });

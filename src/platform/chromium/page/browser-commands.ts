@@ -35,7 +35,8 @@ export function interceptWheelZoom(
 ): void {
   let scrolled = 0;
   const onWheel = (event: WheelEvent) => {
-    if (!event.ctrlKey) return;
+    // A page could zoom the app by an event that it has created.
+    if (!event.ctrlKey || !event.isTrusted) return;
     event.preventDefault();
     scrolled += event.deltaY;
     if (Math.abs(scrolled) < WHEEL_NOTCH) return;
@@ -67,12 +68,12 @@ function blockUnlessHandled<Name extends 'keydown' | 'contextmenu'>(
   onBlocked: (event: WindowEventMap[Name]) => void,
 ): void {
   const begin = (event: WindowEventMap[Name]) => {
-    if (!isBlocked(event)) return;
+    if (!event.isTrusted || !isBlocked(event)) return;
     const afterEvent = new AbortController();
     const cancelAtEnd = (passing: Event) => {
       if (passing.currentTarget !== window && !passing.cancelBubble) return;
-      // Ignores events that the page has handled or created itself.
-      if (!event.defaultPrevented && event.isTrusted) onBlocked(event);
+      // Ignores events that the page has handled.
+      if (!event.defaultPrevented) onBlocked(event);
       event.preventDefault();
     };
     for (const target of event.composedPath()) {
@@ -97,5 +98,7 @@ export function isBrowserShortcut(event: KeyboardEvent): boolean {
     return !isOneOf(event.shiftKey ? EDITING_WITH_SHIFT : EDITING);
   }
   if (event.altKey) return !MAC && isOneOf(COMMANDS_WITH_ALT);
+  // Opens the context menu on keyboards that have no key for it.
+  if (key === 'f10' && event.shiftKey) return false;
   return /^(f\d+|browser.*)$/.test(key) || (key === 'escape' && event.shiftKey);
 }
