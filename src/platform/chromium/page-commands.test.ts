@@ -163,7 +163,11 @@ test('gives screen readers a name for each dialog and each part of a menu', asyn
   await user.opensMenu();
   await user.sees('Restart');
   const menu = (await described('menu')).filter((part) => !part.startsWith('StaticText'));
-  assert.deepEqual(menu.slice(0, 2), ['group: Agent', 'menuitem: Restart']);
+  assert.deepEqual(menu.slice(0, 3), [
+    'menu: Application menu',
+    'group: Agent',
+    'menuitem: Restart',
+  ]);
   assert.doesNotMatch(menu.join(), /heading/);
   await user.presses('Escape');
 
