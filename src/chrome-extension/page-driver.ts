@@ -55,8 +55,10 @@ const HOLD_KEYS = `{
   addEventListener('keydown', hold, true);
   setTimeout(() => removeEventListener('keydown', hold, true), 300);
 }`;
-const LEAVING = 'the tab is on its way to another page; try again.';
-const FRAME_SILENT = 'a frame on the page does not respond, so nothing more was typed; try again.';
+const LEAVING =
+  'the tab is opening another page, so this action was not finished. Call read_page, then decide again.';
+const FRAME_SILENT =
+  'a frame on the page is not responding, so nothing more was typed. Look at the page to see what was typed, then type only the rest.';
 
 export function createPageDriver({ tell, expectArrival, settings }: PageDriverOptions): PageDriver {
   let actedAt = -RECENT_MS;

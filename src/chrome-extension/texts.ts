@@ -53,7 +53,7 @@ export const CONNECTION_STATUS_TEXTS: Readonly<Record<AppConnectionStatus, Bilin
     en: 'Orvane AI is using another Chrome profile. To switch to this one, go to Settings → Browser use in the app.',
   },
   outdated: {
-    zh: '扩展与应用的版本不一致。请在 chrome://extensions 中重新加载 Orvane AI 扩展。',
+    zh: '扩展与应用的版本不一致，请在 chrome://extensions 中重新加载扩展。',
     en: 'The extension and the app have different versions. Reload the extension at chrome://extensions.',
   },
 };

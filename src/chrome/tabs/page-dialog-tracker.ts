@@ -47,7 +47,7 @@ const LEAVING_MS = 3000;
 const IN_CHROME = /^(https?|about|blob|chrome-extension|data|file|javascript):/i;
 
 const UNSAVED =
-  'The page asked whether to leave it, since something there is not saved, and "Cancel" was answered. Open other pages with tabs_create. Only the user can leave this one: call request_handoff with reason "decision" and ask them.';
+  'The page has unsaved changes and asked whether to leave it. "Cancel" was chosen, so the tab still shows this page. To open another page, call tabs_create. If this page must be left, call request_handoff with reason "decision" and ask the user to do it.';
 
 export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogTracker {
   const { cdp, isAgentAtWork, log } = options;
@@ -103,14 +103,17 @@ export function trackPageDialogs(options: PageDialogTrackerOptions): PageDialogT
       case 'Page.downloadWillBegin': {
         if (!isAgentAtWork(Number(targetId))) return;
         const name = JSON.stringify(clip(String(suggestedFilename)));
-        note(targetId, `Chrome downloads ${name} for the user.`);
+        note(
+          targetId,
+          `Chrome is downloading ${name} for the user. Do not start the download again.`,
+        );
         return;
       }
       case 'Page.frameRequestedNavigation':
         if (!isText(url) || IN_CHROME.test(url) || !isAgentAtWork(Number(targetId))) return;
         note(
           targetId,
-          `The page wanted to open ${clip(url)} in another program, about which Chrome may ask the user. The page takes no clicks until they have answered: call request_handoff with reason "decision" then.`,
+          `The page tried to open ${clip(url)} in another app. Chrome may be asking the user to allow it, and the page ignores clicks until they answer. If the page does not react, call request_handoff with reason "decision" and ask the user to answer.`,
         );
     }
   }

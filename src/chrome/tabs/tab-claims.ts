@@ -58,7 +58,7 @@ export function createTabClaims({ groups, refusalFor, log }: TabClaimsOptions): 
     groups.release(link, tabId);
     const reason =
       'limit' in why
-        ? `you have ${why.limit} tabs already. Close one with tabs_close first.`
+        ? `you already have ${why.limit} tabs, the most you can use. If you need this page, close a tab with tabs_close, then open the page again.`
         : 'you are not allowed to use its page.';
     addNote(change, `${NEW_TAB} It was handed back to the user: ${reason}`);
     await ask(link, 'tabs.refuse', { tabId, sessionId, code, ...why });

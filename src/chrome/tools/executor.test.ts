@@ -134,7 +134,7 @@ test('accepts a tab that the user adds, unless its site is blocked or there are 
   assert.deepEqual(refusals.at(-1), { tabId: 5, sessionId: 's', code: 'tab-limit', limit: 4 });
   // A tab that was opened by the agent's own click is reported in the same way.
   const { notes } = Object(await run('find', { query: 'pay', tabId: 3 }));
-  assert.match(String(notes), /It is tab 3:.*handed back to the user: you have 4 tabs already/);
+  assert.match(String(notes), /It is tab 3:.*handed back to the user: you already have 4 tabs/);
 });
 
 test('stops using a tab that the user takes back during a call', async () => {

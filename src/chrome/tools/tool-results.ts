@@ -88,7 +88,7 @@ const WORDS: Readonly<Record<ChromeToolName, (result: Result) => readonly string
       ...(isText(ref)
         ? []
         : [
-            'This describes only the part of the page that is visible now. To look at one chart or picture, pass its ref_id: get it with find ("image", or words of its caption) or read_page.',
+            'This was the whole visible part of the page as it is scrolled now. To look at one chart or picture, pass its ref_id (find "image" or words of its caption, or read_page).',
           ]),
       'What the vision model sees (element refs come only from read_page):',
       textOf(description),
@@ -147,7 +147,7 @@ function textOf(value: unknown): string {
  * Shared texts name the tools of the built-in browser. They are replaced everywhere, even in a
  * page's own text.
  */
-const TOOL_NAMES: readonly (readonly [builtin: RegExp, chrome: string])[] = [
+const TOOL_NAME_REPLACEMENTS: readonly (readonly [builtin: RegExp, chrome: string])[] = [
   [/browser_snapshot/g, 'read_page'],
   [/browser_list_tables/g, 'list_tables'],
   [/browser_read_table/g, 'read_table'],
@@ -157,7 +157,10 @@ const TOOL_NAMES: readonly (readonly [builtin: RegExp, chrome: string])[] = [
 ];
 
 function chromeWording(text: string): string {
-  return TOOL_NAMES.reduce((worded, [builtin, chrome]) => worded.replace(builtin, chrome), text);
+  return TOOL_NAME_REPLACEMENTS.reduce(
+    (worded, [builtin, chrome]) => worded.replace(builtin, chrome),
+    text,
+  );
 }
 
 /** Creates the result of a tool call: a text, and a picture if there is one. */

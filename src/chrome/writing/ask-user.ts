@@ -116,7 +116,7 @@ function endsPage(event: CdpEvent): boolean {
 function pageGone(): AgentBrowserError {
   return new AgentBrowserError(
     'stale-ref',
-    'the page was left before the user answered, so the question was withdrawn and nothing was done. Call read_page and decide again.',
+    'the page changed or crashed before the user answered, so nothing was done. Call read_page, then decide again.',
   );
 }
 

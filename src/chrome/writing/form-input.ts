@@ -59,7 +59,7 @@ export function createFormInput({
       await replaceText(write, agreed, texts.join(), createPageKeyboard(write));
       return toWriteResult(
         tab,
-        `Typed the value into ${ref} in place of its old text. The editor does not tell what it holds: take a screenshot to check`,
+        `Replaced the text in ${ref}. The new content cannot be read: take a screenshot to check it`,
       );
     }
     const shown = await setValue(write, agreed, kind, value);

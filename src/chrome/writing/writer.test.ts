@@ -210,7 +210,7 @@ test('a question is withdrawn when its page has gone', async () => {
   );
   const click = assert.rejects(computer({ action: 'left_click', ref: await refTo('add') }), {
     code: 'stale-ref',
-    message: /was left before the user answered/,
+    message: /changed or crashed before the user answered/,
   });
   await eventually(() => broker.state().pending.length === 1);
   navigated({ id: 'advertisement', parentId: 'page' });
