@@ -117,6 +117,7 @@ async function relayByTheApp(folder: string): Promise<{ one: number; several: nu
   const bridge = createChromeBridge({
     extensionIds: chromeExtensionIds,
     extensionDirectory: folder,
+    extensionVersion: '1.0.0',
     hostName: 'bench',
     deskVersion: '1.0.0',
     installation: { check: async () => 'installed', install: async () => ({ ok: true }) },

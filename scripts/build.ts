@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, globSync, statSync } from 'node:fs';
-import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { withExtensionVersion } from './extension-version.ts';
 
 const root = dirname(import.meta.dirname);
 const output = join(root, 'build');
@@ -105,14 +106,19 @@ export async function build(): Promise<void> {
     }),
   ]);
   const outputFiles = bundles.flatMap((bundled) => bundled.outputFiles);
-  await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
-
   const sources = copied.flatMap((pattern) => globSync(pattern, { cwd: root }));
   const outputs = Map.groupBy(sources, outputPathOf);
   for (const [path, [one, other]] of outputs) {
     if (other) throw new Error(`Both ${one} and ${other} would become ${path}. Rename one.`);
   }
-  await Promise.all(sources.map(copyIntoOutput));
+  const copies = sources
+    .filter((source) => statSync(join(root, source)).isFile())
+    .map(async (source) => ({
+      path: join(output, outputPathOf(source)),
+      contents: await readFile(join(root, source)),
+    }));
+  const files = withExtensionVersion([...outputFiles, ...(await Promise.all(copies))]);
+  await Promise.all(files.map(({ path, contents }) => replaceFile(path, contents)));
   const inputs = [
     ...bundles
       .flatMap(({ metafile }) => Object.keys(metafile.inputs))
@@ -122,6 +128,7 @@ export async function build(): Promise<void> {
     'package-lock.json',
     ...sources,
     relative(root, import.meta.filename),
+    'scripts/extension-version.ts',
   ];
   await replaceFile(stamp, JSON.stringify({ builtAt, inputs }));
 }
@@ -135,12 +142,6 @@ async function isUpToDate(): Promise<boolean> {
   } catch {
     return false;
   }
-}
-
-async function copyIntoOutput(source: string): Promise<void> {
-  const path = join(root, source);
-  if ((await stat(path)).isDirectory()) return;
-  await replaceFile(join(output, outputPathOf(source)), await readFile(path));
 }
 
 /**

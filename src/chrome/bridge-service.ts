@@ -7,7 +7,7 @@ import { channelLocation } from './link/channel-location.ts';
 import { createDesignationStore } from './link/designation-store.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { type LocalChannel, startLocalChannel } from './link/local-channel.ts';
-import { syncChromeExtension } from './setup/extension-folder.ts';
+import { readExtensionVersion, syncChromeExtension } from './setup/extension-folder.ts';
 import { createNativeHostInstaller } from './setup/native-host-installer.ts';
 import { evaluateChromePolicy } from './setup/policy.ts';
 import { readChromePolicies } from './setup/read-policies.ts';
@@ -70,6 +70,7 @@ export function createChromeBridgeService(
   const bridge = createChromeBridge({
     ...targets,
     extensionDirectory,
+    extensionVersion: readExtensionVersion(options.shippedExtension),
     deskVersion: options.deskVersion,
     installation,
     readPolicies: async () => evaluateChromePolicy(await readChromePolicies(options), targets),

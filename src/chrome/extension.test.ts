@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { withExtensionVersion } from '../../scripts/extension-version.ts';
 import { until } from '../../tests/support/until.ts';
 import type { ChromeSessionDisplay } from './display.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
-import { CHROME_EXTENSION_VERSION } from './link/messages.ts';
 import { parseChromeTabInfo, parseChromeTabList } from './tab-info.ts';
 import { extensionIdOf, openDebugger, openTestChrome } from './test-chrome.ts';
 import { createTestService } from './test-service.ts';
@@ -17,13 +17,24 @@ const SETTLED_MS = 800;
 const MANIFEST = join(dirname(import.meta.dirname), 'chrome-extension', 'manifest.json');
 
 test('the extension’s key matches the id that the app accepts', () => {
-  const { key, version } = JSON.parse(readFileSync(MANIFEST, 'utf8'));
+  const { key } = JSON.parse(readFileSync(MANIFEST, 'utf8'));
   assert.equal(extensionIdOf(Buffer.from(key, 'base64')), chromeExtensionIds.offline);
-  assert.equal(version, CHROME_EXTENSION_VERSION);
+});
+
+test('the extension gets another version whenever one of its files changes', () => {
+  const manifest = { path: 'chrome-extension/manifest.json', contents: readFileSync(MANIFEST) };
+  const versionWith = (code: string) => {
+    const script = { path: 'chrome-extension/worker.js', contents: Buffer.from(code) };
+    const [stamped] = withExtensionVersion([manifest, script]);
+    return JSON.parse(String(stamped?.contents)).version;
+  };
+  assert.match(versionWith('old'), /^1\.1\.\d+\.\d+$/);
+  assert.equal(versionWith('old'), versionWith('old'));
+  assert.notEqual(versionWith('old'), versionWith('new'));
 });
 
 test('the extension serves the app’s requests in a real Chrome', async (t) => {
-  const { app, startApp, chrome } = await openTestChrome(t);
+  const { app, startApp, chrome, extension } = await openTestChrome(t);
   let link = await app.connection();
   const session = { sessionId: 's', title: 'Buy tea' };
   const list = async () => parseChromeTabList(await link.request('session.tabs', session));
@@ -188,7 +199,6 @@ test('the extension serves the app’s requests in a real Chrome', async (t) => 
     const { profileId } = link.info;
     await app.stop();
     const again = await startApp();
-    t.after(again.stop);
     link = await again.connection();
     assert.equal((await list()).length, 1);
     await chrome.restart();
@@ -196,6 +206,16 @@ test('the extension serves the app’s requests in a real Chrome', async (t) => 
     link = await again.connection();
     assert.equal(link.info.profileId, profileId);
     await assert.rejects(link.request('tabs.dance'), { code: 'unknown-method' });
+    await again.stop();
+  });
+
+  await t.test('is replaced in Chrome after an update of the app', async () => {
+    const manifest = join(extension, 'manifest.json');
+    const { extensionVersion } = link.info;
+    writeFileSync(manifest, readFileSync(manifest, 'utf8').replace(extensionVersion, '1.1.2.3'));
+    const updated = await startApp();
+    t.after(updated.stop);
+    assert.equal((await updated.connection()).info.extensionVersion, '1.1.2.3');
   });
 });
 

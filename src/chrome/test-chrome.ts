@@ -12,7 +12,7 @@ import { createChromeBridge } from './link/bridge.ts';
 import { channelLocation } from './link/channel-location.ts';
 import { chromeExtensionIds } from './link/extensions.ts';
 import { startLocalChannel } from './link/local-channel.ts';
-import { syncChromeExtension } from './setup/extension-folder.ts';
+import { readExtensionVersion, syncChromeExtension } from './setup/extension-folder.ts';
 import { createNativeHostInstaller } from './setup/native-host-installer.ts';
 
 const BUILD = join(dirname(dirname(import.meta.dirname)), 'build');
@@ -53,6 +53,7 @@ export async function openTestChrome(t: TestContext, otherExtensions: readonly s
     const bridge = createChromeBridge({
       extensionIds: chromeExtensionIds,
       extensionDirectory: extension,
+      extensionVersion: readExtensionVersion(extension),
       hostName: HOST_NAME,
       deskVersion: '1.2.3',
       installation,
@@ -88,7 +89,7 @@ export async function openTestChrome(t: TestContext, otherExtensions: readonly s
     browserArguments,
   });
   t.after(chrome.stop);
-  return { app, startApp, chrome, log };
+  return { app, startApp, chrome, extension, log };
 }
 
 /** Returns the id that Chrome gives an extension by its key, or by its folder if it has none. */

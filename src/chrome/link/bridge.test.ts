@@ -25,6 +25,7 @@ function openBridge(t: TestContext, known?: ChromeProfileInfo) {
   const bridge = createChromeBridge({
     extensionIds: IDS,
     extensionDirectory: '/extension',
+    extensionVersion: HELLO.extensionVersion,
     hostName: 'host',
     deskVersion: '1.2.3',
     installation: {

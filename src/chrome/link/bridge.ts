@@ -8,7 +8,6 @@ import { type ChromeExtensionIds, chromeWebStoreUrl, findExtensionCopy } from '.
 import type { HostLink } from './host-link.ts';
 import {
   CHROME_BRIDGE_PROTOCOL,
-  CHROME_EXTENSION_VERSION,
   type ExtensionRejection,
   parseExtensionHello,
   rejected,
@@ -40,6 +39,8 @@ export interface NativeHostInstaller {
 export interface ChromeBridgeOptions {
   readonly extensionIds: ChromeExtensionIds;
   readonly extensionDirectory: string;
+  /** The version of the extension that ships with the app. */
+  readonly extensionVersion: string;
   readonly hostName: string;
   readonly deskVersion: string;
   readonly installation: NativeHostInstaller;
@@ -166,7 +167,7 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       take(link, verdict);
       return;
     }
-    link.send(rejected(verdict));
+    link.send(rejected(verdict, options.extensionVersion));
     link.close();
     announce();
   }
@@ -194,8 +195,8 @@ export function createChromeBridge(options: ChromeBridgeOptions): ChromeBridge {
       return { reason: 'protocol-mismatch' };
     }
     // Chrome updates the store's copy itself.
-    if (copy === 'offline' && extensionVersion !== CHROME_EXTENSION_VERSION) {
-      log(`extension ${extensionVersion}, Desk ships ${CHROME_EXTENSION_VERSION}`);
+    if (copy === 'offline' && extensionVersion !== options.extensionVersion) {
+      log(`extension ${extensionVersion}, Desk ships ${options.extensionVersion}`);
       outdated = true;
       return { reason: 'extension-outdated' };
     }

@@ -2,8 +2,6 @@ import { isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { type ExtensionCopy, isProfileId } from './status.ts';
 
 export const CHROME_BRIDGE_PROTOCOL = 2;
-/** The version of the copy that ships with the app. */
-export const CHROME_EXTENSION_VERSION = '1.0.0';
 
 /** The first message of an extension. */
 export interface ExtensionHello {
@@ -34,11 +32,11 @@ export interface ExtensionRejection {
   readonly otherCopy?: ExtensionCopy;
 }
 
-export const rejected = (rejection: ExtensionRejection) => ({
+export const rejected = (rejection: ExtensionRejection, expectedExtensionVersion: string) => ({
   type: 'rejected',
   reason: rejection.reason,
   protocol: CHROME_BRIDGE_PROTOCOL,
-  expectedExtensionVersion: CHROME_EXTENSION_VERSION,
+  expectedExtensionVersion,
   ...(rejection.otherCopy && { otherCopy: rejection.otherCopy }),
 });
 

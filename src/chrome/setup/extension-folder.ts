@@ -1,8 +1,9 @@
+import { readFileSync } from 'node:fs';
 import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { writeFileDurably } from '../../common/atomic-files.ts';
 import { unlessMissing } from '../../common/files.ts';
-import { serialize } from '../../common/records.ts';
+import { isText, parseJsonObject, serialize } from '../../common/records.ts';
 
 /** The file in the extension's folder that tells it to which app it belongs. */
 export interface ExtensionDeskConfig {
@@ -11,6 +12,16 @@ export interface ExtensionDeskConfig {
 }
 
 const CHROME_EXTENSION_CONFIG_FILE = 'desk-config.json';
+
+/** Returns the version of the extension in the folder, or an empty text if it has none. */
+export function readExtensionVersion(folder: string): string {
+  try {
+    const manifest = parseJsonObject(readFileSync(join(folder, 'manifest.json'), 'utf8'));
+    return isText(manifest?.version) ? manifest.version : '';
+  } catch {
+    return '';
+  }
+}
 
 /**
  * Updates the folder that the user loads in Chrome with the files that ship with the app. Returns
