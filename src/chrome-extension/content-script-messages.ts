@@ -7,10 +7,10 @@ import type { ChromeDisplaySnapshot, ChromeSessionDisplay } from '../chrome/disp
 export const CONTENT_SCRIPT = 'in-page.js';
 
 /**
- * Time without a key press after which the user has stopped typing. Longer than the pause between
- * two keys, and shorter than it takes to notice another window.
+ * Time without a key press after which the user has stopped typing. People who write a letter also
+ * pause to think, without looking at the screen.
  */
-export const TYPING_PAUSE_MS = 500;
+export const TYPING_PAUSE_MS = 4000;
 /** Timeout for Chrome to come to the front. It needs up to this time on a busy computer. */
 export const ARRIVAL_TIMEOUT_MS = 5000;
 
@@ -23,9 +23,10 @@ export interface OverlayState extends Pick<ChromeDisplaySnapshot, 'theme' | 'loc
   readonly yielded: boolean;
   /**
    * Set before and after the agent brings the tab to the front. Until the user stops typing for the
-   * previous window, the page gets no keys.
+   * previous window, the page gets no keys. "returned" ends that, because the user has clicked in the
+   * tab, or has left it and come back.
    */
-  readonly arrival?: 'expected' | 'done' | undefined;
+  readonly arrival?: 'expected' | 'done' | 'returned' | undefined;
   /** Sequence number, which increases with each state. */
   readonly number: number;
 }

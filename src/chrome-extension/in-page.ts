@@ -63,7 +63,8 @@ function begin(): void {
     const now = performance.now();
     if (view.arrival === 'expected') strayUntil = now + ARRIVAL_TIMEOUT_MS;
     // If the user has clicked in the page meanwhile, they came by themselves.
-    if (view.arrival === 'done') strayUntil = Math.min(strayUntil, now + TYPING_PAUSE_MS);
+    if (view.arrival === 'done' && strayUntil > now) strayUntil = now + TYPING_PAUSE_MS;
+    if (view.arrival === 'returned') strayUntil = 0;
     await overlay?.show(view);
     if (!isOver) tell({ kind: 'shown', number: view.number });
   });

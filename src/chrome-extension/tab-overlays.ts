@@ -32,6 +32,8 @@ const EXPLAINED_MS = 8000;
 /** A frame may hang, but the agent can still use the page around it. */
 const HOLD_TIMEOUT_MS = 300;
 const POLL_MS = 50;
+/** While a window comes to the front, it can lose the focus for a moment. */
+const AWAY_MS = 200;
 
 export interface TabOverlaysOptions {
   readonly tell: AppConnection['tell'];
@@ -86,14 +88,31 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
     return undefined;
   }
 
-  /** Polls, because Chrome does not always report that a window has got the keyboard focus. */
+  /** Call when the user has come to the tab by themselves: its pages get all keys again. */
+  function endArrival(tabId: number): void {
+    if (!arrivals.delete(tabId)) return;
+    for (const port of portsOf(tabId)) void send(tabId, port, 'returned');
+  }
+
+  /**
+   * Waits until the tab is in front, and then until the user stops typing or comes back from another
+   * window. Polls, because Chrome does not always report that a window has got the keyboard focus.
+   */
   async function watchArrival(tabId: number): Promise<void> {
     const arrival = arrivals.get(tabId);
+    let leftAt: number | undefined;
     while (arrival && arrival === arrivalAt(tabId)) {
-      if ((await tabPosition(tabId)) === 'in-front') {
-        Object.assign(arrival, { inFront: true, until: performance.now() + TYPING_PAUSE_MS });
+      const isInFront = (await tabPosition(tabId)) === 'in-front';
+      const now = performance.now();
+      if (isInFront && !arrival.inFront) {
+        Object.assign(arrival, { inFront: true, until: now + TYPING_PAUSE_MS });
         for (const port of portsOf(tabId)) void send(tabId, port, 'done');
-        return;
+      } else if (isInFront && leftAt !== undefined && now - leftAt >= AWAY_MS) {
+        endArrival(tabId);
+      } else if (isInFront) {
+        leftAt = undefined;
+      } else if (arrival.inFront) {
+        leftAt ??= now;
       }
       await new Promise((done) => setTimeout(done, POLL_MS));
     }
@@ -143,10 +162,11 @@ export function createTabOverlays({ tell, onUserInput }: TabOverlaysOptions): Ta
       if (arrival) arrival.until = Math.max(arrival.until, performance.now() + TYPING_PAUSE_MS);
       return;
     }
+    const agent = yielded.has(tabId);
+    if (message.kind === 'input' && message.input === 'pointer' && !agent) endArrival(tabId);
     const session = sessionOn(tabId);
     if (!session || message.kind === 'shown') return;
     const { sessionId, state, confirm } = session;
-    const agent = yielded.has(tabId);
     if (message.kind === 'input') {
       const { input, ownPress } = message;
       if (!agent && !ownPress) onUserInput(tabId);

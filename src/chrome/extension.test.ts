@@ -316,36 +316,47 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       const typesElsewhere = async () => {
         await chrome.opens('http://shop.test/orders');
         await sleep(300);
-        let isTyping = true;
+        let last = performance.now();
         let longestPause = 0;
+        const typesAgain = async () => {
+          await user.presses('b');
+          longestPause = Math.max(longestPause, performance.now() - last);
+          last = performance.now();
+        };
+        let isTyping = true;
         const typing = (async () => {
-          for (let last = performance.now(); isTyping; last = performance.now()) {
-            await user.presses('b');
-            longestPause = Math.max(longestPause, performance.now() - last);
-          }
+          while (isTyping) await typesAgain();
         })();
         await link.request('tabs.focus', { tabId });
         await page.see(`${field} = ''`);
         await sleep(SETTLED_MS);
         isTyping = false;
         await typing;
-        if (longestPause > 300) return false;
+        // People who write also pause to think.
+        await sleep(2000);
+        await typesAgain();
+        if (longestPause > 3500) return false;
         assert.equal(await page.see(field), '');
         return true;
       };
       await until('fast typing', typesElsewhere);
-      await until('the pause to end', async () => {
-        await sleep(SETTLED_MS + 100);
+      // The user leaves the page, and comes back by themselves.
+      await chrome.opens('http://shop.test/orders');
+      await sleep(500);
+      await link.request('settings.open');
+      const tabs = chrome.at('permissions.html');
+      await tabs.evaluate(`chrome.tabs.update(${tabId}, { active: true })`);
+      await until('the keys to arrive', async () => {
         await user.presses('b');
-        return (await page.see(field)) === 'b';
+        return (await page.see(field)) !== '';
       });
+      await page.see(`${field} = ''`);
       // The user may be typing in the address bar, and a click of the agent takes the keyboard.
       await link.request('display.yield', { tabId, yielded: true });
       await page.click('input');
       await link.request('display.yield', { tabId, yielded: false });
       await user.presses('b');
-      assert.equal(await page.see(field), 'b');
-      await sleep(SETTLED_MS);
+      assert.equal(await page.see(field), '');
     },
   );
 
