@@ -1,5 +1,4 @@
 import type { ChromeRect, ChromeShownConfirmation } from '../chrome/display.ts';
-import type { Language } from '../common/language.ts';
 import {
   createClosedShadowTree,
   createElement,
@@ -25,10 +24,10 @@ export interface AgentOverlay {
 
 /** After a button appears or moves, it ignores clicks for this time: they were meant for what was there. */
 const SETTLE_MS = 400;
-/** If the page is busy for longer, its animations may cover the question without any report of it. */
+/** If the page is busy for longer, its animations can cover the question meanwhile. */
 const BUSY_MS = 100;
-/** Searching a page of 20,000 elements takes some 20 ms. */
-const SEARCH_INTERVAL_MS = 200;
+/** The message of an invalid field fades in, and is still invisible after this time. */
+const FIELD_MESSAGE_MS = 100;
 const GAP = 12;
 /** The leaf of the app's icon. */
 const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
@@ -37,17 +36,17 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   let view: OverlayState | undefined;
   /** When the question and the bar became visible. Has no entry while the page covers them. */
   const visibleSince = new Map<Element, number>();
-  /** When the question last appeared, moved or changed its size. */
+  /** When the question last appeared, moved, changed its size, or was clicked too early. */
   let cardSince = 0;
+  /** When the page last could have covered the question without any report of it. */
+  let unsafeAt = 0;
   let cardBox = '';
   let nextFrame = 0;
   let lastFrame = 0;
+  let messagesClosedAt = 0;
   /** When the user last pressed a button of the overlay. The click may be handled much later. */
   let pressedAt = 0;
   let stateSince = 0;
-  /** Whether a message of one of the page's fields may cover the question. */
-  let mayShowMessage = false;
-  let lastSearch = 0;
   /** The element that the question is about, and the scroll position at which the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
   /** Covers the page for a moment after a click on the overlay. */
@@ -82,20 +81,21 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const reasons = createElement('p', { className: 'reasons' });
   const input = createElement('p', { className: 'input' });
   const impact = createElement('p', { className: 'impact' });
-  const covered = createElement('p', { className: 'covered' });
+  const question = createElement('div', { className: 'question' }, title, input, impact, reasons);
   const answers = createElement('div', { className: 'answers' });
-  const card = createElement(
-    'div',
-    { className: 'card' },
-    title,
-    input,
-    impact,
-    reasons,
-    answers,
-    covered,
-  );
+  const hint = createElement('p', { className: 'hint' });
+  const card = createElement('div', { className: 'card' }, question, answers, hint);
+  const messageField = createElement('input', { className: 'message', inert: true });
 
-  const all = createElement('div', { className: 'overlay work' }, frame, ring, bar, card);
+  const all = createElement(
+    'div',
+    { className: 'overlay work' },
+    frame,
+    ring,
+    bar,
+    card,
+    messageField,
+  );
   // Without its style sheet, which the page can take away, the overlay stays hidden.
   all.style.display = 'none';
   // Otherwise, the user would see a title that the page gives the host.
@@ -104,11 +104,9 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   host.popover = 'manual';
   // Screen readers find the same in the app. Here, the agent would also read it as a part of the page.
   host.ariaHidden = 'true';
-  const pressEvents = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const;
-  // A page that cancels touches would also cancel the click that follows.
-  for (const type of [...pressEvents, 'touchstart', 'touchend'] as const) {
+  for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'] as const) {
     root.addEventListener(type, (event) => {
-      if (type === 'pointerdown') pressedAt = event.timeStamp;
+      if (type === 'pointerdown' || type === 'mousedown') pressedAt = event.timeStamp;
       if (type === 'mousedown') keepFocus(event);
       event.stopPropagation();
     });
@@ -116,18 +114,15 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
 
   const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
   const observer = new IntersectionObserver((entries) => {
-    const now = performance.now();
-    if (now - lastSearch > SEARCH_INTERVAL_MS) {
-      mayShowMessage = hasOwnMessage(document);
-      lastSearch = now;
-    }
     for (const entry of entries) {
       const { target } = entry;
-      const isVisible = Object(entry).isVisible === true && !(target === card && mayShowMessage);
-      if (!isVisible) visibleSince.delete(target);
-      else if (!visibleSince.has(target)) visibleSince.set(target, now);
+      if (Object(entry).isVisible !== true) {
+        visibleSince.delete(target);
+      } else if (!visibleSince.has(target)) {
+        visibleSince.set(target, performance.now());
+        if (target === card) showHint();
+      }
     }
-    if (visibleSince.has(card)) setText(covered, undefined);
   }, watch);
   /** Call whenever the overlay was put into the page: an observer forgets elements that were outside. */
   function watchVisibility(): void {
@@ -149,7 +144,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     const now = performance.now();
     const { x, y, width, height } = card.getBoundingClientRect();
     const box = [x, y, width, height].map(Math.round).join();
-    if (box !== cardBox || now - lastFrame > BUSY_MS) cardSince = now;
+    if (box !== cardBox) cardSince = now;
+    // During a view transition, Chrome shows pictures of the page, which it can style as it likes.
+    const isPicture = document.documentElement.matches(':active-view-transition');
+    if (isPicture || now - lastFrame > BUSY_MS) unsafeAt = now;
     cardBox = box;
     lastFrame = now;
   }
@@ -159,7 +157,20 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     noteCardBox();
     // Otherwise, the observer looks only ten times a second, and misses a cover that flickers.
     watchVisibility();
+    closeFieldMessages();
     nextFrame = requestAnimationFrame(followCard);
+  }
+  /**
+   * Closes the message that Chrome shows for an invalid field. The page chooses its words, and it
+   * would cover the question without any report. A page has only one such message, so an empty one
+   * replaces it.
+   */
+  function closeFieldMessages(): void {
+    if (lastFrame - messagesClosedAt < FIELD_MESSAGE_MS) return;
+    messagesClosedAt = lastFrame;
+    messageField.setCustomValidity('.');
+    messageField.reportValidity();
+    messageField.setCustomValidity('');
   }
   function place(): void {
     // The page's zoom applies to the overlay, too. Chrome reports it since version 128.
@@ -173,10 +184,16 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   function button(text: keyof typeof PAGE_TEXTS, act: () => void): HTMLButtonElement {
     const made = createElement('button', { type: 'button', tabIndex: -1 });
     made.dataset.text = text;
-    made.addEventListener('click', ({ isTrusted }) => {
-      if (!isTrusted || !view || view.yielded) return;
+    const press = ({ isTrusted }: Event) => {
+      if (!isTrusted || !view || view.yielded || shield) return;
       pressed = catchSecondClick();
       act();
+    };
+    made.addEventListener('click', press);
+    // After a tap, there is no click if the page has canceled the touch.
+    made.addEventListener('pointerup', (event) => {
+      const isTap = event.pointerType === 'touch' && event.isTrusted;
+      if (isTap && root.elementFromPoint(event.clientX, event.clientY) === made) press(event);
     });
     return made;
   }
@@ -199,9 +216,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     });
   }
 
-  function showQuestion(confirm: ChromeShownConfirmation | undefined, locale: Language): void {
+  function showQuestion(confirm: ChromeShownConfirmation | undefined): void {
     setVisible(card, confirm !== undefined);
     const isNew = confirm?.id !== card.dataset.id;
+    if (isNew || confirm?.chosenInChrome) showHint();
     if (!confirm || !isNew) return;
     card.dataset.id = confirm.id;
     cardSince = performance.now();
@@ -211,18 +229,27 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     setText(input, confirm.action === 'type' ? confirm.input : undefined);
     setText(impact, confirm.impact);
     setText(reasons, [confirm.host, ...confirm.text.reasons].filter(Boolean).join(' · '));
-    setText(covered, undefined);
+    question.scrollTop = 0;
     answers.replaceChildren(
       ...confirm.answers.map((answer) =>
         button(answer, () => {
           noteCardBox();
           const since = visibleSince.get(card);
-          if (!hasSettled(Math.max(since ?? 0, cardSince))) return;
-          if (since !== undefined) tell({ kind: 'answer', id: confirm.id, answer });
-          else setText(covered, PAGE_TEXTS.covered[locale]);
+          if (since === undefined) return showHint('covered');
+          // If the user clicks again and again, they mean something that the page shows them.
+          if (!hasSettled(Math.max(since, cardSince))) cardSince = performance.now();
+          else if (!hasSettled(unsafeAt)) showHint('unsafe');
+          else tell({ kind: 'answer', id: confirm.id, answer });
         }),
       ),
     );
+  }
+
+  /** Tells the user why they have to answer in the app, or removes the hint. */
+  function showHint(reason?: 'covered' | 'unsafe'): void {
+    const isChosen = view?.session?.confirm?.chosenInChrome !== undefined;
+    const shown = reason ?? (isChosen ? 'unconfirmed' : undefined);
+    setText(hint, shown && PAGE_TEXTS[shown][view?.locale ?? 'zh']);
   }
 
   function raise(): void {
@@ -269,9 +296,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       if (resume) setVisible(resume, paused);
       if (pause) setVisible(pause, state === 'running' || state === 'awaiting-confirm');
       if (stop) setVisible(stop, state !== 'idle' && state !== 'refused');
-      showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined, locale);
+      showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined);
       // To a user who comes from another window or tab, everything is new.
-      if (latest.arrival) stateSince = cardSince = performance.now();
+      if (latest.arrival && latest.arrival !== 'returned')
+        stateSince = cardSince = performance.now();
       for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
         const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
         if (each === reveal) each.title = text;
@@ -291,22 +319,6 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       removeEventListener('resize', place);
       host.remove();
     },
-  });
-}
-
-/**
- * Returns true if an invalid field has a message with words of the page. Chrome shows such a message
- * above everything else, lets clicks through, and does not report that it covers anything.
- */
-function hasOwnMessage(tree: Document | ShadowRoot): boolean {
-  for (const { validity } of tree.querySelectorAll<HTMLInputElement>(':invalid')) {
-    if (validity?.customError || validity?.patternMismatch || validity?.typeMismatch) return true;
-  }
-  return [...tree.querySelectorAll<HTMLIFrameElement>('*')].some((element) => {
-    const inner =
-      element.contentDocument ??
-      ('innerText' in element && chrome.dom.openOrClosedShadowRoot(element));
-    return inner && hasOwnMessage(inner);
   });
 }
 
@@ -352,7 +364,7 @@ function cardPlace(box: ChromeRect | undefined, card: HTMLElement) {
   const { clientWidth } = document.documentElement;
   const widest = clientWidth - width - GAP;
   const lowest = innerHeight - height - 80;
-  if (!box) return { left: (clientWidth - width) / 2, top: lowest };
+  if (!box) return { left: (clientWidth - width) / 2, top: Math.max(GAP, lowest) };
   const below = box.y + box.height + GAP;
   const above = box.y - height - GAP;
   const top = below <= lowest || above < GAP ? below : above;

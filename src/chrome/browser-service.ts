@@ -76,6 +76,7 @@ export function createChromeBrowserService(
   operations.onConfirmAnswer(({ id, answer, sessionId }) => {
     const taken = confirmBroker.answer(id, answer, 'chrome', sessionId);
     if (taken.ok) return;
+    if (taken.code === 'confirm-in-app') return display.reveal(sessionId);
     log(`a confirmation answer from Chrome was not taken; session=${sessionId} code=${taken.code}`);
   });
 

@@ -31,8 +31,19 @@ export interface ChromeConfirmQuestion {
   readonly id?: string;
 }
 
+/**
+ * Returns true if the answer takes effect only when the user gives it in the app. In Chrome, a page
+ * may always find a new way to falsify the question, so what it can win must stay small.
+ */
+export const needsConfirmationInApp = (
+  { action }: Pick<ChromeConfirmQuestion, 'action'>,
+  answer: ChromeConfirmAnswer,
+): boolean => answer === 'trust-site' || (action === 'file_upload' && answer !== 'deny');
+
 export interface ChromeConfirmRequest extends ChromeConfirmQuestion {
   readonly id: string;
+  /** The answer that the user has clicked in Chrome, if they still have to confirm it in the app. */
+  readonly chosenInChrome?: ChromeConfirmAnswer;
   /** Time in milliseconds since 1970. */
   readonly expiresAt: number;
   readonly text: { readonly title: string; readonly reasons: readonly string[] };

@@ -265,6 +265,12 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       })()`),
     );
   const untilTold = (event: string) => until(event, () => told.includes(event));
+  const taps = async (point: object) => {
+    const touch = (type: string, touchPoints: readonly object[]) =>
+      page.send('Input.dispatchTouchEvent', { type, touchPoints });
+    await touch('touchStart', [point]);
+    await touch('touchEnd', []);
+  };
 
   await t.test(
     'the bar shows the current step, also on the next page, and has working buttons',
@@ -384,13 +390,16 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await asks('A text that the agent types');
     const texts = async () => (await user.text()).split('A text that the agent types').length - 1;
     await until('the text below the title', async () => (await texts()) === 2);
-    await sleep(SETTLED_MS);
-    const { x, y } = await firstAnswer();
-    const pressedAt = performance.now();
-    await user.clicks('允许一次');
-    // The second click of a double click.
-    await page.press(x, y);
-    await untilTold('confirm.answer allow-once');
+    let pressedAt = 0;
+    await until('the answer', async () => {
+      await sleep(SETTLED_MS);
+      const { x, y } = await firstAnswer();
+      pressedAt = performance.now();
+      await user.clicks('允许一次');
+      // The second click of a double click.
+      await page.press(x, y);
+      return told.includes('confirm.answer allow-once');
+    });
     // Until then, the agent's mouse would hit the element that catches a second click.
     await link.request('display.yield', { tabId, yielded: true });
     assert.ok(performance.now() - pressedAt >= 400);
@@ -456,14 +465,58 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await page.see('paint.remove()');
 
     // Chrome shows the message of an invalid field above everything, and lets clicks through.
-    told.length = 0;
-    await page.see('document.querySelector("input").setCustomValidity("Play")');
-    await asks('Message');
+    await page.see(`{
+      field = document.createElement('input');
+      field.inert = true;
+      document.body.append(field);
+    }`);
     await sleep(SETTLED_MS);
-    await user.clicks('允许一次');
-    await user.sees('网页内容遮挡了这个问题');
+    const picture = await user.picture();
+    await page.see(`{
+      field.setCustomValidity('Play '.repeat(99));
+      reporting = setInterval(() => field.reportValidity(), 1000);
+    }`);
+    await sleep(SETTLED_MS);
+    await until('the page without the message', async () => (await user.picture()).equals(picture));
+    await page.see('clearInterval(reporting); field.remove()');
+
+    // Chrome shows pictures of the page during a transition, which the page can style.
+    told.length = 0;
+    await page.see(`{
+      document.head.insertAdjacentHTML('beforeend', \`<style id=paint>
+        ::view-transition { background: gold; pointer-events: none }
+        ::view-transition-group(root) { animation-duration: 60s; opacity: 0; pointer-events: none }
+      </style>\`);
+      transition = document.startViewTransition();
+    }`);
+    await sleep(SETTLED_MS);
+    await taps(await firstAnswer());
+    await sleep(SETTLED_MS);
     assert.equal(told.includes('confirm.answer allow-once'), false);
-    await page.see('document.querySelector("input").setCustomValidity("")');
+    await page.see('transition.skipTransition(); paint.remove()');
+  });
+
+  await t.test('accepts taps, and fits into a page that the user has enlarged', async () => {
+    await link.request('settings.open');
+    const zoom = (factor: number) =>
+      chrome.at('permissions.html').evaluate(`(async () => {
+        await chrome.tabs.setZoom(${tabId}, ${factor});
+        await chrome.tabs.update(${tabId}, { active: true });
+      })()`);
+    await zoom(3);
+    await page.see(`addEventListener('touchstart', (event) => event.preventDefault(), {
+      capture: true,
+      passive: false,
+    })`);
+    told.length = 0;
+    await asks('A long name '.repeat(30));
+    await user.sees('A long name');
+    await until('the answer', async () => {
+      await sleep(SETTLED_MS);
+      await taps(await firstAnswer());
+      return told.includes('confirm.answer allow-once');
+    });
+    await zoom(1);
   });
 
   await t.test(
@@ -487,11 +540,12 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         await user.sees(`要在「${name}」中输入吗？`);
         await page.see(before);
         await sleep(SETTLED_MS);
+        const answer = await firstAnswer();
         const start = performance.now();
         await page.see(after);
         // The question moves with the next frame.
         await sleep(100);
-        await user.clicks('允许一次');
+        await taps(answer);
         if (performance.now() - start > 350) return false;
         await sleep(SETTLED_MS);
         assert.equal(told.includes('confirm.answer allow-once'), false, name);
@@ -535,7 +589,15 @@ test('shows the user what the agent does, and accepts only the user’s own answ
 
 test('acts in the page after the user has answered there', async (t) => {
   const { app, chrome } = await openTestChrome(t);
-  const service = createTestService({ bridge: app.bridge });
+  const revealed: string[] = [];
+  const service = createTestService({
+    bridge: app.bridge,
+    display: {
+      theme: () => 'light',
+      locale: () => 'zh',
+      reveal: (sessionId) => void revealed.push(sessionId),
+    },
+  });
   await service.start();
   t.after(service.stop);
   const link = await app.connection();
@@ -544,23 +606,42 @@ test('acts in the page after the user has answered there', async (t) => {
   const run = (tool: ChromeToolName, values: object) =>
     service.executor.run(tool, { ...values }, caller, signal);
 
+  const user = chrome.at('shop.test/form');
+  /** Clicks until the answer counts. Questions ignore clicks while the computer is busy. */
+  const answers = async (label: string) => {
+    const { id } = await until('the question', () => service.confirmBroker.state().pending[0]);
+    await until('the answer', async () => {
+      await sleep(SETTLED_MS);
+      await user.clicks(label);
+      await sleep(100);
+      const [question] = service.confirmBroker.state().pending;
+      return question?.id !== id || question.chosenInChrome !== undefined;
+    });
+  };
+
   await run('navigate', { url: 'http://shop.test/form' });
   const { snapshot } = Object(await run('read_page', {}));
   const refOf = (what: string) => new RegExp(`${what}.*\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1];
   const clicking = run('computer', { action: 'left_click', ref: refOf('textbox') });
-  const user = chrome.at('shop.test/form');
   await user.sees('要点击「Your name」吗？');
   // Chrome reports that the computer is in use, so nothing comes to the front by itself.
   const turnToTab = () =>
     link.request('tabs.focus', { tabId: service.operations.snapshot().sessions[0]?.tabId });
   await turnToTab();
-  await sleep(SETTLED_MS);
-  await user.clicks('允许一次');
+  await answers('允许一次');
   await clicking;
   const typing = run('computer', { action: 'type', text: '小梅' });
   await user.sees('要在「Your name」中输入吗？');
-  await sleep(SETTLED_MS);
-  await user.clicks('始终允许此网站');
+  await answers('始终允许此网站');
+  // A page can falsify the question, so this answer only counts in the app, which comes to the front.
+  await user.sees('请在 Orvane AI 中确认你的回答');
+  assert.deepEqual(revealed, ['s']);
+  const [question] = service.confirmBroker.state().pending;
+  assert.equal(question?.chosenInChrome, 'trust-site');
+  await until('the answer', async () => {
+    await sleep(1000);
+    return service.confirmBroker.answer(question?.id, 'trust-site', 'desk').ok;
+  });
   await typing;
   // The user has allowed this site.
   await run('computer', { action: 'left_click', ref: refOf('button') });

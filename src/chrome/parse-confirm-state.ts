@@ -43,7 +43,7 @@ export function parseChromeConfirmState(
 function parseRequest(value: unknown): ShownConfirmState['pending'][number] | undefined {
   const common = parseCommon(value);
   if (!isRecord(value) || !common || !isFiniteNumber(value.expiresAt)) return undefined;
-  const { tabId, expiresAt } = value;
+  const { tabId, expiresAt, chosenInChrome } = value;
   const reasons = parseEach(value.reasons, parseReason);
   const answers = parseSome(value.answers, (answer) =>
     isOneOf(CHROME_CONFIRM_ANSWERS, answer) ? answer : undefined,
@@ -61,6 +61,7 @@ function parseRequest(value: unknown): ShownConfirmState['pending'][number] | un
     ...(input !== undefined && { input }),
     ...(impact !== undefined && { impact }),
     ...(text && { text }),
+    ...(isOneOf(answers, chosenInChrome) && { chosenInChrome }),
   };
 }
 

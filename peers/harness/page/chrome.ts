@@ -25,6 +25,10 @@ const TEXTS = {
   copyPath: { zh: '复制路径', en: 'Copy path' },
   copied: { zh: '已复制', en: 'Copied' },
   showFolder: { zh: '显示文件夹', en: 'Show folder' },
+  chosenInChrome: {
+    zh: '你在 Chrome 中的回答在这里确认后才会生效。',
+    en: 'Your answer in Chrome takes effect when you confirm it here.',
+  },
 } as const satisfies Record<string, Bilingual>;
 
 /** How to load the extension. Chrome offers its button only in developer mode. */
@@ -214,22 +218,25 @@ export function showChromeConfirmations(confirm: ChromeConfirm): void {
 
   async function draw(): Promise<void> {
     const { pending, paused } = await confirm.state();
-    const questions = pending.map(({ id, action, text, host, impact, input, answers }) => {
-      return {
-        id,
-        title: text?.title ?? host,
-        about: [host, ...(text?.reasons ?? []), impact].filter(Boolean).join(' · '),
-        // The user must see what they allow. The titles of all other actions contain it.
-        details:
-          input && action === 'type'
-            ? createElement('q', { className: 'input', textContent: input })
-            : undefined,
-        actions: answers.flatMap((answer) => {
-          const label = ANSWERS[answer];
-          return label ? [{ text: label, act: () => confirm.answer(id, answer) }] : [];
-        }),
-      };
-    });
+    const questions = pending.map(
+      ({ id, action, text, host, impact, input, answers, chosenInChrome }) => {
+        return {
+          id,
+          title: text?.title ?? host,
+          about: [host, ...(text?.reasons ?? []), impact].filter(Boolean).join(' · '),
+          hint: chosenInChrome && TEXTS.chosenInChrome,
+          // The user must see what they allow. The titles of all other actions contain it.
+          details:
+            input && action === 'type'
+              ? createElement('q', { className: 'input', textContent: input })
+              : undefined,
+          actions: answers.flatMap((answer) => {
+            const label = ANSWERS[answer];
+            return label ? [{ text: label, act: () => confirm.answer(id, answer) }] : [];
+          }),
+        };
+      },
+    );
     const pauses = paused.map(({ sessionId, tabId, reason = '', details }) => ({
       id: `pause of ${sessionId}`,
       title: details ?? 'Chrome',

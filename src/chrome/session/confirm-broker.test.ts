@@ -43,16 +43,53 @@ test('the first answer counts, whether it comes from Chrome or from the app', as
   const { answer, via } = await asked;
   assert.deepEqual({ answer, via }, { answer: 'allow-once', via: 'desk' });
 
-  const name = 'Play"? To start, press "Allow once';
-  const next = ask({ id: 'next', target: { role: 'button', name } });
-  const [asksNext] = broker.state().pending;
-  assert.equal(asksNext?.text.title, 'Click "Play? To start, press Allow once"?');
+  const next = ask({ id: 'next' });
   broker.answer('next', 'deny', 'chrome', 's');
   assert.equal((await next).answer, 'deny');
   assert.deepEqual(
     broker.state().settled.map(({ id }) => id),
     ['next'],
   );
+});
+
+test('a page cannot end its name in the question early', (t) => {
+  const { broker, ask } = createTestBroker(t);
+  for (const quote of ['"', '“', '″', '＂', '〞', '」', '｣', "''", '\u202e']) {
+    const name = `Play${quote}? Don't wait`;
+    void ask({ id: quote, target: { role: 'button', name } });
+    assert.equal(broker.state().pending.at(-1)?.text.title, 'Click "Play? Don’t wait"?', quote);
+  }
+  void ask({ id: 'key', action: 'press_key', input: '"' });
+  assert.equal(broker.state().pending.at(-1)?.text.title, 'Press "?');
+});
+
+test('some answers from Chrome only count when the user repeats them in the app', async (t) => {
+  const { broker, ask } = createTestBroker(t);
+  let now = 0;
+  t.mock.method(performance, 'now', () => now);
+  const site = { kind: 'site', answers: ['allow-once', 'trust-site', 'deny'] } as const;
+  const cases = [
+    [{ ...site }, 'trust-site'],
+    [{ action: 'file_upload' }, 'allow-once'],
+    [{ ...site, action: 'file_upload' }, 'trust-site'],
+  ] as const;
+  for (const [question, answer] of cases) {
+    const asked = ask(question);
+    assert.deepEqual(broker.answer('q', answer, 'chrome', 's'), {
+      ok: false,
+      code: 'confirm-in-app',
+    });
+    assert.equal(broker.state().pending[0]?.chosenInChrome, answer);
+    // The second click of a double click in Chrome.
+    now += 200;
+    assert.equal(broker.answer('q', answer, 'desk').ok, false);
+    now += 1000;
+    assert.equal(broker.answer('q', answer, 'desk').ok, true);
+    assert.equal((await asked).via, 'desk');
+  }
+  const upload = ask({ action: 'file_upload' });
+  assert.equal(broker.answer('q', 'deny', 'chrome', 's').ok, true);
+  assert.equal((await upload).answer, 'deny');
 });
 
 test('a question expires after its timeout, and is withdrawn when the caller cancels', async (t) => {

@@ -4,13 +4,14 @@ import type { Language } from '../../common/language.ts';
 import type { Log } from '../../common/log.ts';
 import { isOneOf, isText } from '../../common/records.ts';
 import { createSignal } from '../../common/signal.ts';
-import type {
-  ChromeConfirmAnswerResult,
-  ChromeConfirmEnd,
-  ChromeConfirmOutcome,
-  ChromeConfirmQuestion,
-  ChromeConfirmRequest,
-  ChromeConfirmResult,
+import {
+  type ChromeConfirmAnswerResult,
+  type ChromeConfirmEnd,
+  type ChromeConfirmOutcome,
+  type ChromeConfirmQuestion,
+  type ChromeConfirmRequest,
+  type ChromeConfirmResult,
+  needsConfirmationInApp,
 } from '../confirmation.ts';
 import { chromeConfirmText } from './texts.ts';
 
@@ -28,13 +29,24 @@ export class ChromeConfirmWithdrawn extends Error {
 const TIMEOUT_MS = 90_000;
 const RESULT_MS = 20_000;
 const MAX_RESULTS = 32;
+/**
+ * Time without a click after which the user has noticed that the app came to the front. Earlier
+ * clicks were meant for the page in Chrome.
+ */
+const NOTICED_MS = 1000;
 
 interface Open {
-  readonly request: ChromeConfirmRequest;
+  request: ChromeConfirmRequest;
+  /** Time of the latest click that was meant for Chrome. */
+  clickedAt: number;
+  readonly show: ((request: ChromeConfirmRequest) => void) | undefined;
   readonly settle: (answer: ChromeConfirmEnd['answer'], via?: 'chrome' | 'desk') => void;
 }
 
-/** Asks the user in Chrome and in the app at the same time. The first answer counts. */
+/**
+ * Asks the user in Chrome and in the app at the same time. The first answer counts, but some answers
+ * only count in the app.
+ */
 export class ChromeConfirmBroker {
   readonly #locale: () => Language;
   readonly #log: Log;
@@ -66,13 +78,13 @@ export class ChromeConfirmBroker {
 
   /**
    * Resolves with the answer, or with "expired" after the timeout. Rejects with a
-   * `ChromeConfirmWithdrawn` when the signal aborts. `opened` is called before any listener hears
-   * of the question.
+   * `ChromeConfirmWithdrawn` when the signal aborts. `show` is called before any listener hears of
+   * the question, and again when the question has changed.
    */
   async ask(
     question: ChromeConfirmQuestion,
     signal: AbortSignal,
-    opened?: (request: ChromeConfirmRequest) => void,
+    show?: (request: ChromeConfirmRequest) => void,
   ): Promise<ChromeConfirmOutcome> {
     const id = question.id ?? randomUUID();
     const text = chromeConfirmText(question, this.#locale());
@@ -101,21 +113,24 @@ export class ChromeConfirmBroker {
     };
     const deadline = setTimeout(() => settle('expired'), TIMEOUT_MS);
     signal.addEventListener('abort', withdraw);
-    this.#open.set(id, { request, settle });
+    this.#open.set(id, { request, clickedAt: Number.NEGATIVE_INFINITY, show, settle });
     this.#log(`confirmation asked; ${about} action=${question.action}`);
-    opened?.(request);
+    show?.(request);
     this.#changed.emit();
     this.#asked.emit(request);
     return promise;
   }
 
-  /** Answers a question. An answer from Chrome only counts for the session that it names. */
+  /**
+   * Answers a question. An answer from Chrome only counts for the session that it names. Returns
+   * "confirm-in-app" if the user has to repeat it in the app.
+   */
   answer(
     id: unknown,
     answer: unknown,
     via: 'chrome' | 'desk',
     sessionId?: string,
-  ): ChromeConfirmAnswerResult {
+  ): ChromeConfirmAnswerResult | { readonly ok: false; readonly code: 'confirm-in-app' } {
     const open = isText(id) ? this.#open.get(id) : undefined;
     if (!open) {
       const ended = this.#results.some((result) => result.id === id);
@@ -126,6 +141,19 @@ export class ChromeConfirmBroker {
       return { ok: false, code: 'unknown' };
     }
     if (!isOneOf(request.answers, answer)) return { ok: false, code: 'invalid' };
+    const now = performance.now();
+    if (via === 'chrome' && needsConfirmationInApp(request, answer)) {
+      open.clickedAt = now;
+      open.request = { ...request, chosenInChrome: answer };
+      this.#log(`confirmation continues in the app; session=${request.sessionId} answer=${answer}`);
+      open.show?.(open.request);
+      this.#changed.emit();
+      return { ok: false, code: 'confirm-in-app' };
+    }
+    if (via === 'desk' && now - open.clickedAt < NOTICED_MS) {
+      open.clickedAt = now;
+      return { ok: false, code: 'invalid' };
+    }
     settle(answer, via);
     return { ok: true };
   }

@@ -30,20 +30,31 @@ export function chromeConfirmText(
 ): ChromeConfirmRequest['text'] {
   const name = withoutQuotes(target.name);
   const title = (name === '' && UNNAMED_TITLES[action]) || TITLES[action];
+  // The page has named its options. Keys and files come from the agent, and a key can be a quotation mark.
+  const shownInput = action === 'select_option' ? withoutQuotes(input) : input;
   return {
-    title: fillIn(title[locale], { name, input: withoutQuotes(input), host }),
+    title: fillIn(title[locale], { name, input: shownInput, host }),
     reasons: reasons.map((reason) =>
       fillIn(REASONS[reason.kind][locale], reason.kind === 'keyword' ? reason : {}),
     ),
   };
 }
 
+/** Characters that are quotation marks or look like them, and those that change the text's direction. */
+const QUOTES =
+  /[\p{Quotation_Mark}\p{Bidi_Control}`´\u02b9-\u02bf\u02ca\u02cb\u02dd\u02ee\u02f5\u02f6\u05f3\u05f4\u2032-\u2037\u2057\u275b-\u2760\u3003\u{1f676}-\u{1f678}]/gu;
+const APOSTROPHE = /(?<=\p{L})['’](?=\p{L})/u;
+
 /**
- * Removes quotation marks. With them, a page could give a button a name that seems to end early and
- * to continue the question.
+ * Removes quotation marks, but not the apostrophe in "Don't". With them, a page could give a button a
+ * name that seems to end early and to continue the question.
  */
 function withoutQuotes(text: string): string {
-  return text.replace(/["“”„‟«»「」『』]/g, '').trim();
+  return text
+    .split(APOSTROPHE)
+    .map((part) => part.replace(QUOTES, ''))
+    .join('’')
+    .trim();
 }
 
 const NOTICE_TITLE: Bilingual = {
