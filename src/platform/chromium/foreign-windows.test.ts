@@ -4,7 +4,9 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
+import { closeForeignWindows } from './foreign-windows.ts';
 import { OUTER_ORIGIN } from './outer-server.ts';
+import type { ProtocolSession } from './protocol.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 
 await build();
@@ -41,4 +43,22 @@ test('closes windows that somebody else opens, before they load anything', async
   });
   assert.deepEqual(site.requests, ['/own']);
   assert.equal(window.destroyed, false);
+});
+
+test('closes every link that the user opens, but stops if one address comes back again and again', () => {
+  const closed: unknown[] = [];
+  const listeners = new Map<string, (event: object) => void>();
+  const session = {
+    on: (name: string, listener: (event: object) => void) => void listeners.set(name, listener),
+    tell: (_method: string, { targetId }: { targetId: string }) => void closed.push(targetId),
+  };
+  closeForeignWindows(session as unknown as ProtocolSession, {
+    isLaunching: () => false,
+    onForeignWindow() {},
+  });
+  const open = (url: string, targetId: string) =>
+    listeners.get('Target.targetCreated')?.({ targetInfo: { targetId, type: 'page', url } });
+  for (const id of ['a', 'b', 'c', 'd', 'e']) open(`https://${id}.test/`, id);
+  for (const id of ['1', '2', '3', '4']) open('https://loop.test/', id);
+  assert.deepEqual(closed, ['a', 'b', 'c', 'd', 'e', '1', '2', '3']);
 });
