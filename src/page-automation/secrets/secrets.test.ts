@@ -24,6 +24,7 @@ const SECRET = `
   <textarea aria-label="Confirm password"></textarea>
   <input name=user[newPassword]>
   <input id=login_password_confirmation>
+  <input name=password2><input id=user_pass>
   <input autocomplete=current-password>
   <input role=combobox autocomplete=one-time-code>
   <input name=sms-code>
@@ -36,7 +37,7 @@ const ORDINARY = `
   <input aria-label="Forgot password" name=forgot-password>
   <input placeholder=找回密码的邮箱>
   <input role=combobox autocomplete=new-password>
-  <input name=potpourri>
+  <input name=potpourri><input name=boarding_pass>
   <label>Amount <input value=1></label>
   <input type=hidden name=sms-code value=Amount>`;
 
@@ -50,8 +51,8 @@ test('recognizes fields for passwords by their purpose, name or whole label', as
   await page.evaluate('was.type = "text"');
   const outline = await read(page);
   assert.doesNotMatch(outline, /hidden\d/);
-  assert.equal(outline.match(/: "••••••"/g)?.length, 15);
-  assert.equal(new Set(outline.match(/open\d+/g)).size, 7);
+  assert.equal(outline.match(/: "••••••"/g)?.length, 17);
+  assert.equal(new Set(outline.match(/open\d+/g)).size, 8);
   assert.match(outline, /Amount/);
 });
 
@@ -81,7 +82,7 @@ test('masks a password wherever the page shows it', async () => {
     <input type=password id=second value=hunter-two><input type=password id=third value=1234>
     <table><tr><td id=cell></td><td id=copy></td></tr></table>
     <label><input type=checkbox id=show> Show <input id=inLabel></label>
-    <x-field></x-field><p id=said></p><p>Room 1234</p><script>
+    <x-field></x-field><p id=said></p><button id=take>Copy</button><p>Room 1234</p><script>
       kept = document.querySelector('x-field').attachShadow({ mode: 'closed' });
       kept.innerHTML = '<input type=password value=hunter-six><table><tr><td><input></table>';
     </script>`);
@@ -90,7 +91,7 @@ test('masks a password wherever the page shows it', async () => {
   await page.evaluate(`gone = first; gone.value += '!'; gone.remove(); second.style = 'position: absolute; left: -999px';
     third.hidden = true;
     cell.innerHTML = '<input id=shown>'; shown.value = gone.value;
-    inLabel.value = second.value; said.textContent = 'Your password is ' + second.value + '.';
+    inLabel.value = second.value; said.textContent = 'Your password is ' + second.value + '.'; take.title = 'Copy ' + gone.value;
     copy.innerHTML = '<input value=1234>';
     kept.firstChild.type = 'text'; kept.querySelector('td input').value = 'hunter-six'`);
   const outline = await read(page);

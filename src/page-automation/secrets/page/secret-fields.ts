@@ -39,7 +39,7 @@ export function secretFields(near: readonly Node[] = []) {
     /^(passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|пароль|パスワード|비밀번호)$/,
   ];
   const PASSWORD_NAME =
-    /(^| )(password|passwd|passphrase|pwd)( (again|confirm|confirmation|repeat|new|old|current|input|field))*( \d+)*$/;
+    /(^| )(password|passwd|passphrase|pwd|(^|user |login |new |old )pass)( (again|confirm|confirmation|repeat|new|old|current|input|field))*[ \d]*$/;
   const OTHER_NAME = /forgot|reset|recover|lost/;
   const CODE_WORDS = [
     /(^|[^a-z])(otp|totp|2fa|mfa)([^a-z]|$)/i,
@@ -189,7 +189,13 @@ export function secretFields(near: readonly Node[] = []) {
     const others = new Set(passwords.map(({ text }) => text).filter(isUnmistakable));
     const contents = others.size > 0 ? [...trees].map((tree) => contentOf(tree).textContent) : [];
     const isInText = (text: string) => contents.some((content) => content?.includes(text));
-    return [...inFields.filter(isUnmistakable), ...[...others].filter(isInText)];
+    const isInName = (text: string) => {
+      const names = ['alt', 'aria-label', 'placeholder', 'title'];
+      const named = names.map((name) => `[${name}*="${CSS.escape(text)}"]`).join();
+      return [...trees].some((tree) => tree.querySelector(named));
+    };
+    const readable = [...others].filter((text) => isInText(text) || isInName(text));
+    return [...inFields.filter(isUnmistakable), ...readable];
   }
 
   let shown: readonly string[] | undefined;
