@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { build } from '../../../scripts/build.ts';
 import { folderWith } from '../../../tests/support/folder.ts';
+import type { BrowserHostOptions } from './browser-host.ts';
 import { explainStartFailure } from './explain-start-failure.ts';
 import { createTestBrowser, type TestBrowser } from './test-browser.ts';
 
@@ -56,20 +57,35 @@ test('uses the next browser if the first one can never run the app', async (t) =
   const broken = fakeBrowser(t, 'process.exit(1);');
   writeFileSync(join(profileDirectory, 'orvane-browser'), broken);
   await host.stop();
-  const next = createBrowser(t, [real, broken], profileDirectory);
+  const next = createBrowser(t, [real, broken], { profileDirectory });
   await assert.rejects(next.host.start(), /update or reinstall the browser/);
 });
 
+test('quits if the user quits the browser of a Mac while it starts', async (t) => {
+  const quit = Promise.withResolvers<void>();
+  const script = `${RESPOND} respond('Chrome/156.0.0.0', () => process.exit(0));`;
+  const { host } = createBrowser(t, [fakeBrowser(t, script)], {
+    realSystem: 'darwin',
+    quit: quit.resolve,
+  });
+  await assert.rejects(host.start());
+  await quit.promise;
+});
+
 const FORBIDDEN = `console.error(${JSON.stringify(NO_CONNECTION)});`;
-/** Responds only to the question for its version. */
-const OLD = `
+/** Defines a function that responds only to the question for the browser's version. */
+const RESPOND = `
   const { createReadStream, writeSync } = require('node:fs');
-  createReadStream('', { fd: 3 }).on('data', (text) => {
-    for (const { id, method } of String(text).split('\\0').filter(Boolean).map(JSON.parse)) {
-      if (method !== 'Browser.getVersion') continue;
-      writeSync(4, JSON.stringify({ id, result: { product: 'Chrome/149.0.7000.1' } }) + '\\0');
-    }
-  });`;
+  function respond(product, then = () => {}) {
+    createReadStream('', { fd: 3 }).on('data', (text) => {
+      for (const { id, method } of String(text).split('\\0').filter(Boolean).map(JSON.parse)) {
+        if (method !== 'Browser.getVersion') continue;
+        writeSync(4, JSON.stringify({ id, result: { product } }) + '\\0');
+        then();
+      }
+    });
+  }`;
+const OLD = `${RESPOND} respond('Chrome/149.0.7000.1');`;
 
 /** Returns the path of a program that runs the script, and then goes on running. */
 function fakeBrowser(t: TestContext, script: string): string {
@@ -82,13 +98,13 @@ function fakeBrowser(t: TestContext, script: string): string {
 function createBrowser(
   t: TestContext,
   executables: readonly string[],
-  profileDirectory?: string,
+  options: Partial<BrowserHostOptions> = {},
 ): TestBrowser & { readonly logged: readonly string[] } {
   const logged: string[] = [];
   const browser = createTestBrowser({
     executables,
     log: (line) => void logged.push(line),
-    ...(profileDirectory !== undefined && { profileDirectory }),
+    ...options,
   });
   t.after(browser.end);
   return { ...browser, logged };
