@@ -88,12 +88,12 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
     try {
       const { mayRepeat } = route;
       const outgoing = { method, headers, body, signal: callerSignal, mayRepeat };
-      const answer = await requestFromGateway(token, options, url, outgoing);
-      if (!answer) return refuse('not_signed_in');
+      const received = await requestFromGateway(token, options, url, outgoing);
+      if (!received) return refuse('not_signed_in');
       // A tool may return a web page, but a model never does.
-      if (!route.reword || !isFromHotelNetwork(answer)) return answer;
-      answer.destroy();
-      throw new Error(`HTTP ${answer.statusCode} from another server`);
+      if (!route.reword || !isNetworkSignIn(received)) return received;
+      received.destroy();
+      throw new Error(`HTTP ${received.statusCode} from another server`);
     } catch (error) {
       if (callerSignal.aborted) {
         logEnd(undefined);
@@ -155,7 +155,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
  * Returns true for a redirect or a web page in place of a result, with which the networks of hotels
  * and trains ask for a sign-in.
  */
-function isFromHotelNetwork({ statusCode = 0, headers }: IncomingMessage): boolean {
+function isNetworkSignIn({ statusCode = 0, headers }: IncomingMessage): boolean {
   const isWebPage = /^text\/html\b/i.test(headers['content-type'] ?? '');
   return (statusCode >= 300 && statusCode <= 399) || (statusCode < 300 && isWebPage);
 }

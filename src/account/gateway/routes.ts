@@ -7,7 +7,7 @@ export interface GatewayRoute {
   readonly keepQuery: boolean;
   /** True if a response may cost the user credits. */
   readonly billed: boolean;
-  /** See `HttpRequest`. */
+  /** True to send a request once more if a reused connection fails before the response. */
   readonly mayRepeat: boolean;
 }
 
