@@ -244,3 +244,19 @@ test('reuses connections only to read, and replaces one that the server has clos
   isClosing = true;
   assert.equal(await connectionsAfter('GET'), 4);
 });
+
+test('opens a new connection if a reused one has become silent', async (t) => {
+  const clients = new Set<unknown>();
+  const { origin } = await serveForTest(t, ({ socket }, response) => {
+    // After a VPN change, nothing arrives on the old connections.
+    if (!clients.has(socket)) response.end('text');
+    clients.add(socket);
+  });
+  const impatient = createNetworkFetch(
+    async () => ({ http: undefined, https: undefined, direct: [] }),
+    300,
+  );
+  assert.equal(await (await impatient(origin)).text(), 'text');
+  assert.equal(await (await impatient(origin)).text(), 'text');
+  assert.equal(clients.size, 2);
+});

@@ -17,8 +17,8 @@ const WITHOUT_BODY = [204, 205, 304];
 /** Chunk size for bodies in memory, small enough to report progress. */
 const CHUNK_BYTES = 256 * 1024;
 /**
- * Timeout for connecting. After a sleep or a VPN change, packets can get lost for good, and only a
- * new request succeeds.
+ * Timeout for connecting, and for the response on a reused connection. After a sleep or a VPN change,
+ * packets can get lost for good, and only a new connection succeeds.
  */
 const CONNECTION_TIMEOUT_MS = 10_000;
 /** A new connection needs two round trips more than a reused one. */
@@ -89,9 +89,9 @@ export function createNetworkFetch(
         else reject(error);
       });
       request.on('timeout', () => {
-        // After connecting, only the caller decides how long to wait.
-        const isConnecting = request.socket?.connecting;
-        if (!isConnecting) return;
+        // On a new connection, only the caller decides how long to wait for the response.
+        const mayBeDead = request.reusedSocket ? !content : request.socket?.connecting;
+        if (!mayBeDead) return;
         const error = new Error(`${address.host} is out of reach.`);
         request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }));
       });
