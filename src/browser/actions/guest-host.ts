@@ -47,8 +47,8 @@ export interface GuestHost extends PageHost {
     signal: AbortSignal,
   ): Promise<Result>;
   /**
-   * Rejects if the action needs a confirmation that the user has not given. Returns the element
-   * that was inspected for this, which the action must use.
+   * Rejects if an upload needs a confirmation that the user has not given. Returns the element that
+   * was inspected for this, which the action must use.
    */
   assertConfirmed(
     tab: GuestTab,

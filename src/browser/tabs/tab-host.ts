@@ -136,9 +136,12 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     assertSite: (tab, address, access) =>
       assertSiteAccess(tab, address, access, options.siteRules, log),
     highRiskRequest: (tab: AgentTab, action, values, host, target) =>
-      options.gate.request({ tab, action, args: values, host }, target),
+      options.gate.request(
+        { tab, action, args: values, host, opensFileDialog: values.action === 'file_upload' },
+        target,
+      ),
     assertConfirmed(tab: AgentTab, action, args, signal) {
-      const write = { tab, action, args, host: urlHost(tab.guest.address) };
+      const write = { tab, action, args, host: urlHost(tab.guest.address), opensFileDialog: true };
       return options.gate.assertConfirmed(host, write, signal);
     },
     async catchFileDialog(tab: AgentTab, click) {

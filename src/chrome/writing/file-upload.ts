@@ -69,7 +69,11 @@ export function createFileUpload({
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const element = target?.element ?? (await resolveElement(write, wanted));
     const openDialog = async () => {
-      const judged = await authorize(write, { action: 'click', element: wanted });
+      const judged = await authorize(write, {
+        action: 'click',
+        element: wanted,
+        opensFileDialog: true,
+      });
       await assertUnchanged();
       const button = judged?.element ?? element;
       const click = async () => {
