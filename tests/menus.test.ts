@@ -93,6 +93,11 @@ test('offers the commands of the app in menus', async (t) => {
     await eventually(async () => (await windowBackground()) === 'rgb(20, 20, 22)');
     await user.clicks('Light');
     await eventually(async () => (await windowBackground()) === 'rgb(248, 248, 246)');
+    // Dialogs of the page also dim the title bar.
+    await choose('About Orvane AI Dev');
+    await eventually(async () => (await windowBackground()) === 'rgb(149, 149, 148)');
+    await user.clicks('Close');
+    await eventually(async () => (await windowBackground()) === 'rgb(248, 248, 246)');
     await user.clicks('New conversation');
     await user.sees('What would you like to work on?');
   });

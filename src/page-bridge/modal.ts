@@ -25,6 +25,14 @@ export interface Modal {
 
 /** The top dialog, which handles the keys. */
 let topDialog: { onKeyDown(event: KeyboardEvent): void } | undefined;
+const toggleListeners: (() => void)[] = [];
+const reportToggle = () => {
+  for (const listener of toggleListeners) listener();
+};
+/** Returns true while a dialog of the app covers the page. */
+export const isModalOpen = (): boolean => topDialog !== undefined;
+/** Calls the listener when a dialog of the app was shown or closed. */
+export const onModalToggled = (listener: () => void): void => void toggleListeners.push(listener);
 // Registered before any listener of the page, so that the page cannot handle a key first.
 addEventListener('keydown', (event) => topDialog?.onKeyDown(event), { capture: true });
 
@@ -84,6 +92,7 @@ export function createModal(options: {
         setVisible(tree.host, true);
         showModal(dialog);
         focus(last);
+        reportToggle();
         return;
       }
       const focused = focusedElementIn(tree);
@@ -96,6 +105,7 @@ export function createModal(options: {
       // The browser returns the focus to the element that had it before.
       closeDialog(dialog);
       setVisible(tree.host, false);
+      reportToggle();
     },
   });
 }

@@ -1,5 +1,7 @@
+import { behindBackdrop } from '../common/backdrop.ts';
 import type { PageChannel } from '../common/page-channel.ts';
 import { titlebarRequests } from '../shell/page-api.ts';
+import { isModalOpen, onModalToggled } from './modal.ts';
 
 /** Attributes that can change the page's theme. */
 const THEME_ATTRIBUTES = ['data-kv-dark-theme', 'data-theme', 'class', 'style'];
@@ -11,7 +13,10 @@ export function syncNativeTheme({ documentElement: root, body }: Document, chann
   let reported = '';
 
   function reportTheme(): void {
-    const { dark, background } = readTheme(body, system);
+    const { dark, background: color } = readTheme(body, system);
+    // A dialog only dims the page, so the window's frame must get a darker color.
+    const isBehindDialog = isModalOpen() || document.querySelector('dialog:modal') !== null;
+    const background = isBehindDialog ? behindBackdrop(color) : color;
     const theme = `${dark} ${background}`;
     if (theme === reported) return;
     reported = theme;
@@ -24,6 +29,8 @@ export function syncNativeTheme({ documentElement: root, body }: Document, chann
   for (const element of [root, body])
     observer.observe(element, { attributeFilter: THEME_ATTRIBUTES });
   system.addEventListener('change', reportTheme);
+  onModalToggled(reportTheme);
+  addEventListener('toggle', reportTheme, { capture: true });
   // Style sheets can load late, and colors can change gradually.
   addEventListener('load', reportTheme);
   body.addEventListener('transitionend', ({ target }) => target === body && reportTheme());

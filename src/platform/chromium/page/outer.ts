@@ -1,3 +1,4 @@
+import { behindBackdrop } from '../../../common/backdrop.ts';
 import palette from '../../../common/palette.css' with { type: 'text' };
 import type { Bounds, WindowColors } from '../../platform.ts';
 import type { OuterOperations, OuterPageOptions } from '../outer-channel.ts';
@@ -120,16 +121,7 @@ function setColors(colors: WindowColors): void {
 /** Sets the theme color, which the browser uses for the window's edge and buttons. */
 function updateThemeColor(): void {
   const isBehindMessage = document.querySelector('[role=alertdialog]:modal') !== null;
-  themeColor.content = isBehindMessage ? dimmed(background) : background;
-}
-
-/** Returns the color as it looks behind a message. */
-function dimmed(color: string): string {
-  return color.replace(/[\da-f]{2}/gi, (part) =>
-    Math.round(Number.parseInt(part, 16) * 0.6)
-      .toString(16)
-      .padStart(2, '0'),
-  );
+  themeColor.content = isBehindMessage ? behindBackdrop(background) : background;
 }
 
 const operations: OuterOperations = {
