@@ -307,13 +307,16 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     [...juniper.records.values()].filter((assistant) => assistant.name === name);
 
   await t.test('creates no second assistant after a lost response', async () => {
-    const lost = await save({ name: 'Lost', materials: [await pick(folder)] });
+    writeFiles(home, { 'lost.txt': 'one' });
+    const material = await pick(join(home, 'lost.txt'), 'file');
+    const lost = await save({ name: 'Lost', materials: [material] });
     appServer.play('assistant-write-lost', 1);
     assert.equal((await run(lost)).reason, 'offline');
     // This user has meanwhile uploaded another assistant with the same name.
     assert.equal((await run(await save({ name: 'Lost', description: 'other' }))).kind, 'ok');
     const sent = team.files().length;
     await save({ id: lost, description: 'changed' });
+    writeFiles(home, { 'lost.txt': 'three' });
     // The response to the update is lost as well.
     appServer.play('assistant-write-lost', 1);
     assert.equal((await run(lost)).reason, 'offline');
@@ -351,8 +354,11 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
       assert.equal(refused.reason, 'assistant-changed');
       assert.deepEqual(refused.conflict.changedFields, [field]);
       assert.equal(Object(juniper.records.get(created.id))[field], text);
+      // Even if nothing is left of what was sent, no second assistant is created.
+      juniper.save(created.id, { name: 'Quite different', instructions: text }, jonas);
+      assert.equal((await run(lost)).reason, 'assistant-changed');
       assert.equal((await run(lost, { force: true })).kind, 'ok');
-      assert.notEqual(Object(juniper.records.get(created.id))[field], text);
+      assert.equal(juniper.records.get(created.id)?.name, `Corrected ${field}`);
     }
   });
 

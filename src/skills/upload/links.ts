@@ -39,6 +39,8 @@ export interface PendingCreate {
    * Earlier versions of the app did not store them.
    */
   readonly existingIds?: readonly string[];
+  /** Id of the assistant, if it was found after a colleague had changed it. */
+  readonly foundId?: string;
 }
 
 /** The version of a file that this computer has sent to Team Space last. */
@@ -312,9 +314,14 @@ function parsePending(value: Readonly<Record<string, unknown>>): PendingCreate |
   const name = nonEmptyText(value.name);
   const contentHash = nonEmptyText(value.contentHash);
   const existingIds = parseEach(value.existingIds, nonEmptyText);
-  return name
-    ? { name, ...(contentHash && { contentHash }), ...(existingIds && { existingIds }) }
-    : undefined;
+  const foundId = nonEmptyText(value.foundId);
+  if (!name) return undefined;
+  return {
+    name,
+    ...(contentHash && { contentHash }),
+    ...(existingIds && { existingIds }),
+    ...(foundId && { foundId }),
+  };
 }
 
 function timeOf(value: unknown): number | undefined {

@@ -11,7 +11,7 @@ type LostCreate =
   | {
       readonly kind: 'found';
       readonly assistant: AssistantDetail;
-      /** True if a colleague has changed it since the upload. */
+      /** True if it was changed since the upload. */
       readonly isChanged: boolean;
     }
   /** `existingIds` has the ids of all assistants in the workspace. */
@@ -36,9 +36,10 @@ export async function findLostCreate(
   const userId = signedInUserId(session);
   if (!pending || !userId) return none;
 
-  const { name: sentName, contentHash = contentHashOf(fields), existingIds } = pending;
+  const { name: sentName, contentHash = contentHashOf(fields), existingIds, foundId } = pending;
   const others = await links.linksOfOthers(slug, assistantId);
   const linkedIds = new Set(others.map(({ workspaceAssistantId }) => workspaceAssistantId));
+  const ownMaterials = new Set((await links.materials(slug, assistantId)).values());
   let changed: AssistantDetail | undefined;
   for (const { id, name } of list.assistants) {
     const isNew = existingIds ? !existingIds.includes(id) : name === sentName;
@@ -51,9 +52,15 @@ export async function findLostCreate(
     const hasName = assistant.name === sentName;
     const hasContent = contentHashOf(assistant) === contentHash;
     if (hasName && hasContent) return { kind: 'found', assistant, isChanged: false };
-    // If the user has changed it last, it is another assistant, made on a second computer.
+    // Otherwise, it is another assistant, made on the user's second computer.
     const isByColleague = assistant.contentUpdatedBy?.id !== userId;
-    if (isByColleague && (hasName || hasContent)) changed ??= assistant;
+    const isSimilar =
+      (isByColleague && (hasName || hasContent)) ||
+      assistant.materials.some(({ nodeId }) => ownMaterials.has(nodeId));
+    if (foundId === undefined ? isSimilar : id === foundId) changed ??= assistant;
   }
-  return changed ? { kind: 'found', assistant: changed, isChanged: true } : none;
+  if (!changed) return none;
+  // Colleagues can change it further until nothing is left of what was sent.
+  await links.setPendingCreate(slug, assistantId, { ...pending, foundId: changed.id });
+  return { kind: 'found', assistant: changed, isChanged: true };
 }

@@ -87,7 +87,11 @@ async function findMaterialsOfOthers(
   const read = await readWorkspaceAssistants();
   if (refreshed.kind !== 'updated' || read.kind !== 'present') return undefined;
   const own = link && toWorkspaceAssistantId(link.workspaceAssistantId);
-  const shared = read.cache.assistants.filter(({ id }) => id !== own);
+  const pending = await links.pendingCreate(slug, assistantId);
+  const existing = pending?.existingIds?.map(toWorkspaceAssistantId);
+  /** If the response to a create was lost, the assistant is among those that have come since. */
+  const isOwn = (id: string) => id === own || existing?.includes(id) === false;
+  const shared = read.cache.assistants.filter(({ id }) => !isOwn(id));
   const local = await links.linksOfOthers(slug, assistantId);
   return new Set([
     ...local.flatMap(({ materials }) => [...materials.values()]),

@@ -134,6 +134,22 @@ test('replaces the files of an earlier upload, and keeps files that a colleague 
   assert.equal(state.files, 2);
 });
 
+test('keeps using its folder after the assistant was renamed', async () => {
+  const { send, done } = start(
+    [
+      ...HOME,
+      folder('former', 'root', 'Offers'),
+      folder('mine', 'former', 'prices'),
+      { id: 'a', parentId: 'mine', name: 'a.txt', sha256: 'theirs' },
+      { id: 'b', parentId: 'mine', name: 'b.txt', sha256: 'new' },
+    ],
+    new Map([['a', { sha256: 'new' }]]),
+    new Set(),
+  );
+  assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
+  assert.deepEqual(done, []);
+});
+
 test('keeps a colleague’s version until the local file changes too', async () => {
   const theirs = [
     { id: 'a', parentId: 'mine', name: 'a.txt' },

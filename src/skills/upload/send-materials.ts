@@ -156,7 +156,8 @@ async function send(
   /** Colleagues' apps also drop an assistant if a material has a longer name. */
   const isShort = ({ name }: MyFileNode) => name.length <= MAX_MATERIAL_NAME_LENGTH;
   /**
-   * False for a colleague's file that an earlier upload has used because it has the same content.
+   * Returns true for a copy that only this assistant uses, and false for a colleague's file that an
+   * earlier upload has used because it has the same content.
    */
   const isOurs = ({ id, parentId }: MyFileNode) =>
     materialsOfOthers?.has(id) === false && tree.get(parentId ?? '')?.parentId === root.id;
@@ -188,7 +189,9 @@ async function send(
     { material, name, files }: MaterialToSend,
     earlier: MyFileNode | undefined,
   ): Promise<void> {
-    const isInPlace = earlier?.kind === 'folder' && earlier.parentId === home.id;
+    // After the assistant was renamed, its folder stays, with the corrections of colleagues.
+    const isInPlace =
+      earlier?.kind === 'folder' && (earlier.parentId === home.id || isOurs(earlier));
     // Another folder with this name belongs to another assistant with the same name.
     const folder = isInPlace
       ? earlier
