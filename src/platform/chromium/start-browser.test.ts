@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { build } from '../../../scripts/build.ts';
@@ -46,6 +46,8 @@ test('tells at once that a policy forbids the connection, or that the browser is
 test('uses the next browser if the first one can never run the app', async (t) => {
   const real = process.env.ORVANE_BROWSER ?? 'chromium';
   const { host, logged, profileDirectory } = createBrowser(t, [fakeBrowser(t, OLD), real]);
+  // The test's profile is prepared, and earlier versions of the app recorded no browser.
+  rmSync(join(profileDirectory, 'orvane-browser'), { force: true });
   await host.start();
   await host.stop();
   assert.equal(logged.length, 1);

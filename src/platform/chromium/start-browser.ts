@@ -58,7 +58,7 @@ export async function startBrowser<Result>(
   for (const executable of used === undefined ? others : [used, ...others]) {
     const attempt = await tryBrowser({ ...options, executable }, begin);
     if ('result' in attempt) {
-      if (executable !== used) recordUse(options, executable);
+      recordUse(options, executable);
       return attempt.result;
     }
     const { failure, reason } = attempt;
@@ -72,18 +72,26 @@ export async function startBrowser<Result>(
 
 /** Returns the browser that has used the profile, if it is still installed. */
 function usedBrowser({ profileDirectory, executables }: StartBrowserOptions): string | undefined {
-  const path = recordPath(profileDirectory);
-  const recorded = existsSync(path) ? readFileSync(path, 'utf8') : undefined;
+  const recorded = readRecord(profileDirectory);
   if (recorded !== undefined) return executables.find((executable) => executable === recorded);
   // Earlier versions of the app always took the first one.
   return existsSync(join(profileDirectory, 'Local State')) ? executables[0] : undefined;
 }
 
 function recordUse({ profileDirectory, log }: StartBrowserOptions, executable: string): void {
+  if (readRecord(profileDirectory) === executable) return;
   try {
     writeTextAtomic(recordPath(profileDirectory), executable);
   } catch (error) {
     log(`[platform] the choice of the browser was not saved: ${describeError(error)}`);
+  }
+}
+
+function readRecord(profileDirectory: string): string | undefined {
+  try {
+    return readFileSync(recordPath(profileDirectory), 'utf8');
+  } catch {
+    return undefined;
   }
 }
 
