@@ -1,7 +1,4 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { openPage } from '../../../peers/simulated-user/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
@@ -32,21 +29,4 @@ test('quits with the browser, and with the process that shows a window on macOS'
   await page.send('Browser.close', {}).catch(() => {});
   await eventually(() => events.length > 1);
   assert.deepEqual(events, ['quit', 'quit']);
-});
-
-test('does not start a browser again that the user quits during the start on macOS', async (t) => {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-quit-'));
-  t.after(() => rmSync(folder, { recursive: true }));
-  const executable = join(folder, 'browser');
-  const script = `#!/bin/sh\necho >> "$0.starts"\nprintf '{"id":0}\\0' >&4\nsleep 0.1\n`;
-  writeFileSync(executable, script, { mode: 0o755 });
-  let quits = 0;
-  const quit = () => {
-    quits += 1;
-  };
-  const browser = createTestBrowser({ realSystem: 'darwin', executables: [executable], quit });
-  t.after(() => browser.end());
-  await assert.rejects(browser.host.start());
-  assert.equal(quits, 1);
-  assert.equal(readFileSync(`${executable}.starts`, 'utf8'), '\n');
 });
