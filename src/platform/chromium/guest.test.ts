@@ -380,6 +380,30 @@ test("clicks quickly while the user types, and keeps the user's keys in their pa
   assert.deepEqual([await inGuest(), await evaluate(devTools, 'heard')], ['', []]);
 });
 
+test("tells the user's keys from the text that the agent types", async (t) => {
+  const window = browser.openFor(t);
+  const { guest, devTools, inPage, inGuest } = await openFields(t, window);
+  await evaluate(devTools, 'released = []; onkeyup = ({ key }) => released.push(key)');
+  const page = await openPage(browser.profileDirectory, 'webview');
+  t.after(page.close);
+  await page.evaluate(`commands = []; onkeydown = ({ ctrlKey, key, code, keyCode }) => {
+    if (ctrlKey) commands.push([key, code, keyCode].join(' '));
+  }`);
+  const press = async (key: object) => {
+    await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
+    await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+  };
+  await guest.insertText('agent', async () => {
+    // The last letter of the agent's text, and "select all" on a Russian keyboard.
+    await press({ key: 't', text: 't', windowsVirtualKeyCode: 84 });
+    await press({ key: 'ф', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 });
+  });
+  await guest.insertText('👍');
+  await eventually(async () => String(await page.evaluate('commands')) === 'ф KeyA 65');
+  assert.deepEqual([inPage(), await inGuest()], ['t', 'agent👍']);
+  assert.deepEqual(new Set(Object(await evaluate(devTools, 'released'))), new Set(['t', '👍']));
+});
+
 test("copies and pastes for the agent without touching the user's clipboard", async (t) => {
   const window = browser.openFor(t);
   const site = await siteOf(t, (_path, response) => {

@@ -265,6 +265,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     );
 
   function applyPosition(): void {
+    if (!position || position.visibleParts.length === 0) keyboard.leave(view);
     view.tell(
       'place',
       position ? toViewPosition(position, dependencies.page.zoomFactor) : { layer: 'behind' },

@@ -27,7 +27,8 @@ export type KeyboardEvent<Page extends PageInView> =
   | { readonly type: 'press' | 'typing'; readonly page: Page }
   /** The last touch was the beginning of a scroll. */
   | { readonly type: 'touch-scroll' }
-  | { readonly type: 'closed'; readonly view: Page['view'] }
+  /** The view was hidden or closed. */
+  | { readonly type: 'leave'; readonly view: Page['view'] }
   /** The app begins to move the focus to the view of the agent's next input. */
   | { readonly type: 'borrow'; readonly view: Page['view']; readonly clicks: boolean }
   /** The app begins to move the focus to the user's page. */
@@ -64,7 +65,8 @@ export function nextUserView<Page extends PageInView>(
       return isBorrowers(event.page) ? state : { ...state, user: event.page, before: undefined };
     case 'touch-scroll':
       return before ? { ...state, ...before, before: undefined } : state;
-    case 'closed':
+    case 'leave':
+      if (before?.user?.view === event.view) return { ...state, before: { user: undefined } };
       return user?.view === event.view ? { ...state, user: undefined, before: undefined } : state;
     case 'borrow':
       return {

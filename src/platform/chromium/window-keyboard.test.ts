@@ -16,6 +16,7 @@ type UserAction = 'click' | 'tap' | 'scroll';
 type Step =
   | `${UserAction} ${Place}`
   | 'click web while the agent types'
+  | 'hide web'
   | 'close web'
   | 'agent clicks'
   | 'agent types';
@@ -35,6 +36,7 @@ const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
   [['click inner', 'scroll web', 'agent types'], 'inner'],
   [['click own', 'click web', 'scroll web'], 'web'],
   [['click agent', 'agent clicks'], 'agent'],
+  [['click web', 'hide web'], 'own'],
   [['click web', 'close web'], 'own'],
 ];
 
@@ -73,7 +75,7 @@ function eventsOf(step: Step): readonly KeyboardEvent<PageOfPlace>[] {
   if (step === 'agent clicks') return duringInput('press', agent);
   if (step === 'agent types') return duringInput('typing', agent);
   if (step === 'click web while the agent types') return duringInput('press', web);
-  if (step === 'close web') return [{ type: 'closed', view: 'web' }];
+  if (step === 'hide web' || step === 'close web') return [{ type: 'leave', view: 'web' }];
   const [action, place] = parseUserStep(step);
   const page = PAGES[place];
   return [
@@ -153,12 +155,15 @@ test('sends the text of the user to that page in a real window', async (t) => {
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
 
+  const inFront = (place: Place) => {
+    const [x, y] = CORNERS[place];
+    const bounds = { x, y, width: 400, height: 500 };
+    return { bounds, visibleParts: [bounds] };
+  };
   const openGuest = async (place: 'web' | 'agent') => {
     const filter = { script: 'decideBy(() => undefined)', facts: undefined };
     const guest = await window.openGuest({ partition: 'persist:guests', filter });
-    const [x, y] = CORNERS[place];
-    const bounds = { x, y, width: 400, height: 500 };
-    guest.place({ bounds, visibleParts: [bounds] });
+    guest.place(inFront(place));
     await guest.load(`${site.origin}/${place}`);
     return guest;
   };
@@ -192,6 +197,7 @@ test('sends the text of the user to that page in a real window', async (t) => {
       await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
     } else if (step === 'click web while the agent types')
       await agent.insertText('x', () => click('web'));
+    else if (step === 'hide web') web.place(undefined);
     else if (step === 'close web') {
       web.close();
       // The browser never responds to a text that it sends to a closing page.
@@ -217,6 +223,7 @@ test('sends the text of the user to that page in a real window', async (t) => {
     await lands(place, () => click(place));
   }
   for (const [steps, receiver] of CASES) {
+    web.place(inFront('web'));
     for (const step of steps) await run(step);
     await t.test(steps.join(', '), () => lands(receiver));
   }

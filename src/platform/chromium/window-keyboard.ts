@@ -34,6 +34,8 @@ export interface WindowKeyboard {
   reportOuter(event: OuterEvent): void;
   /** Call when the agent begins or stops to work with the page in a view. */
   setUsedByAgent(view: View, isUsedByAgent: boolean): Promise<void>;
+  /** Call when the view is no longer visible. What the user types must not land there. */
+  leave(view: View): void;
   /** Returns true if the view receives what the user types. */
   isUsers(view: View): boolean;
   /** Gives the keyboard to the view, as a click would. */
@@ -162,7 +164,7 @@ export function createWindowKeyboard({
     }
   }
 
-  function leave(page: ConnectedPage): void {
+  function forget(page: ConnectedPage): void {
     pages.delete(page);
     hold(page, false);
     agentInput.setTyping(page, false);
@@ -179,14 +181,12 @@ export function createWindowKeyboard({
       void view.session.ended.then(() => {
         views.delete(view);
         agentViews.delete(view);
-        const wasUsers = view === userView();
-        apply({ type: 'closed', view });
-        if (wasUsers) void keyboard.giveBack();
+        keyboard.leave(view);
       });
     },
     report(report, page) {
       const { view } = page;
-      if (report.type === 'gone') return leave(page);
+      if (report.type === 'gone') return forget(page);
       pages.add(page);
       // With focus emulation, a page reports a focus that it may not have.
       const isEmulated = agentViews.has(view);
@@ -221,6 +221,11 @@ export function createWindowKeyboard({
       await views.get(view)?.emulateFocus(isUsedByAgent);
       // The end of the emulation is no event in a page that has the focus.
       if (!isUsedByAgent) await Promise.all(own.map((page) => page.run('reportFocus()')));
+    },
+    leave(view) {
+      const wasUsers = view === userView() && view !== ownView;
+      apply({ type: 'leave', view });
+      if (wasUsers) void keyboard.giveBack();
     },
     isUsers: (view) => view === userView(),
     give: (view) =>

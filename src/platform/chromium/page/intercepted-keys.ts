@@ -31,8 +31,8 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
     return true;
   };
   const onKey = (event: KeyboardEvent) => {
-    // "Process" is a key that an input method has handled. It could not be sent again.
-    if (!isIntercepting || !event.isTrusted || event.key === 'Process' || isExpected(event)) return;
+    // A key of an input method could not be sent again.
+    if (!isIntercepting || !event.isTrusted || isInputMethodKey(event) || isExpected(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (event.type === 'keydown') report(toInterceptedKey(event));
@@ -61,6 +61,11 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
     expected = [...(expectedKeys?.pressed ?? [])];
     released = expectedKeys?.released;
   };
+}
+
+/** Returns true if an input method has handled the key. The key's name depends on the system. */
+export function isInputMethodKey({ keyCode }: KeyboardEvent): boolean {
+  return keyCode === 229;
 }
 
 export function toInterceptedKey(event: KeyboardEvent): InterceptedKey {

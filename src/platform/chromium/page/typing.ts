@@ -1,26 +1,45 @@
+import { isInputMethodKey } from './intercepted-keys.ts';
+
 /** Time after the last key until the user counts as pausing. */
-const TYPING_PAUSE_MS = 600;
-/** Time after the last key until the user counts as gone, though an input method shows suggestions. */
-const COMPOSITION_LIMIT_MS = 60_000;
+const PAUSE_MS = 600;
+/**
+ * Between two words of an input method. Its first key must not arrive while the agent has borrowed the
+ * keyboard, because such a key cannot be sent again.
+ */
+const INPUT_METHOD_PAUSE_MS = 3000;
+/** The user may still look for the right suggestion of an input method. */
+const COMPOSITION_PAUSE_MS = 60_000;
+/** When a frame loses the focus, its date fields forget which part the user was typing. */
+const DATE_IN_FRAME_PAUSE_MS = 10_000;
+const DATE_FIELDS = '[type=date], [type=time], [type=month], [type=week], [type=datetime-local]';
 
 /** Reports each key that the user types in the page, and each pause. */
 export function reportTyping(report: (typing: boolean) => void): void {
   let isComposing = false;
+  let usesInputMethod = false;
   let typedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const pause = () => {
+    if (isComposing) return COMPOSITION_PAUSE_MS;
+    const isDateInFrame = window !== top && document.activeElement?.matches(DATE_FIELDS);
+    if (isDateInFrame) return DATE_IN_FRAME_PAUSE_MS;
+    return usesInputMethod ? INPUT_METHOD_PAUSE_MS : PAUSE_MS;
+  };
+  /** Reports regularly, because a page that does not report anything may hang. */
   const update = () => {
     report(true);
     clearTimeout(timer);
     timer = setTimeout(() => {
-      // While an input method shows its suggestions, the user is still typing.
-      if (isComposing && performance.now() - typedAt < COMPOSITION_LIMIT_MS) update();
+      if (performance.now() - typedAt < pause()) update();
       else report(false);
-    }, TYPING_PAUSE_MS);
+    }, PAUSE_MS);
   };
-  const onTyping = ({ isTrusted, type }: Event) => {
+  const onTyping = (event: Event) => {
+    const { isTrusted, type } = event;
     // Chromium reports the end of a composition like an event that the page has created.
     if (!isTrusted && type !== 'compositionend') return;
-    if (type !== 'keydown') isComposing = type === 'compositionstart';
+    if (event instanceof KeyboardEvent) usesInputMethod = isInputMethodKey(event);
+    else isComposing = type === 'compositionstart';
     typedAt = performance.now();
     update();
   };
