@@ -1,6 +1,7 @@
 import { evaluate } from './actions/evaluate.ts';
 import type { ActionContext, CommandName, CommandParameters } from './actions/page-host.ts';
 import type { CdpTransport } from './cdp-transport.ts';
+import { WATCH_PASSWORDS } from './secrets/watch-passwords.ts';
 
 /** A page of any browser that the agent controls. */
 export interface AutomatedPage {
@@ -33,6 +34,7 @@ export async function attachWithoutDialogs(
   await page.cdp.attach(page.target, signal);
   send(page, 'Page.enable');
   send(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);
+  send(page, 'Page.addScriptToEvaluateOnNewDocument', WATCH_PASSWORDS);
 }
 
 /** Returns true if the page has tried to print since the last call. */

@@ -7,7 +7,11 @@ import { createTestBrowser, openSite } from '../platform/chromium/test-browser.t
 import type { DevTools } from '../platform/index.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
 import type { CdpTransport } from './cdp-transport.ts';
-import { interceptFileDialog } from './file-and-print-dialogs.ts';
+import {
+  type AutomatedPage,
+  attachWithoutDialogs,
+  interceptFileDialog,
+} from './file-and-print-dialogs.ts';
 
 /** Real pages in a browser without the app, for tests of the agent's actions. */
 export interface TestPages {
@@ -66,8 +70,9 @@ export function createTestPages(): TestPages {
       refs: new Map(),
       blocked: undefined,
     };
-    await devTools.send('Page.enable');
-    const host = createHost(devTools);
+    const automated = { cdp: createTransport(devTools), target: 'page' };
+    await attachWithoutDialogs(automated);
+    const host = createHost(devTools, automated);
     const page: TestPage = {
       host,
       tab,
@@ -129,8 +134,7 @@ function withoutNulls(parameters: object | undefined): object | undefined {
   return text && JSON.parse(text);
 }
 
-function createHost(devTools: DevTools): GuestHost {
-  const page = { cdp: createTransport(devTools), target: 'page' };
+function createHost(devTools: DevTools, page: AutomatedPage): GuestHost {
   const pageInfo = ({ guest }: GuestTab) => ({ url: guest.address, title: guest.title });
   return {
     snapshotMaxChars: 60_000,

@@ -2,6 +2,9 @@ import type { Protocol } from 'devtools-protocol';
 import { describeError } from '../../common/errors.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
 
+/** Name of the isolated world in which the app's functions run in a page. */
+export const WORLD_NAME = 'agent';
+
 /** The document in a tab. It changes with each load. */
 export interface CurrentDocument {
   readonly frameId: string;
@@ -21,7 +24,7 @@ export async function currentDocument(context: ActionContext): Promise<CurrentDo
  */
 export async function isolatedWorld(context: ActionContext): Promise<number> {
   const { frameId } = await currentDocument(context);
-  const world = { frameId, worldName: 'agent' };
+  const world = { frameId, worldName: WORLD_NAME };
   const created = await sendCommand(context, 'Page.createIsolatedWorld', world);
   return created.executionContextId;
 }

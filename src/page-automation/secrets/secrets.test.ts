@@ -77,6 +77,14 @@ test('masks a shown password in screenshots, but not for the user', async () => 
   assert.deepEqual(await seen(), ['none', 'none', 'none']);
 });
 
+test('remembers a password that the user typed before the agent looked', async () => {
+  const page = await pages.open('<input type=password id=field>');
+  await page.evaluate('field.focus()');
+  await page.tab.guest.insertText('abc');
+  await page.evaluate('field.type = "text"');
+  assert.match(await read(page), /textbox .*: "••••••"$/);
+});
+
 test('masks a password wherever the page shows it', async () => {
   const page = await pages.open(`<input type=password id=first value=hunter-one>
     <input type=password id=second value=hunter-two><input type=password id=third value=1234>
