@@ -9,7 +9,7 @@ test("keeps the data of the agent's page when its port changes", async (t) => {
     localStorage.setItem('__proto__', '1');
     localStorage.length = 2;
     localStorage.setItem('length', '3');
-    localStorage.draft = 'Dear team';
+    localStorage.note = 'Dear team';
     sessionStorage.setItem('tab', '4');
     location.port`);
   assert.deepEqual(await user.evaluate('[sessionStorage.length, sessionStorage.tab]'), [1, '4']);
@@ -20,7 +20,7 @@ test("keeps the data of the agent's page when its port changes", async (t) => {
   start();
   await user.sees(SIGNED_IN_TEXT);
   assert.notEqual(await user.evaluate('location.port'), port);
-  const names = ['__proto__', 'length', 'draft'];
+  const names = ['__proto__', 'length', 'note'];
   assert.deepEqual(
     await user.evaluate(`${JSON.stringify(names)}.map((name) => localStorage.getItem(name))`),
     ['1', '3', 'Dear team'],

@@ -41,7 +41,7 @@ test('signs out or erases everything, even while the auth server is silent', asy
     await user.evaluate(`
       indexedDB.open('notes');
       sessionStorage.note = 'Dear team';
-      setInterval(() => localStorage.setItem('draft', Math.random()), 1);
+      setInterval(() => localStorage.setItem('note', Math.random()), 1);
       void ravkSession.eraseLocalData()`);
     await user.sees('永久删除这台电脑上的全部 Harness 数据？');
     await user.presses('Enter');
