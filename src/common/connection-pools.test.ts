@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import http from 'node:http';
 import { syncBuiltinESMExports } from 'node:module';
 import os from 'node:os';
 import { type TestContext, test } from 'node:test';
 import { serveForTest } from '../../peers/common/listen.ts';
+import { createConnectionPools } from './connection-pools.ts';
 import { sendHttpRequest } from './http-request.ts';
 
 const { signal } = new AbortController();
@@ -52,6 +56,23 @@ test('opens a new connection after a change of network and after a sleep', async
   // Only the clock continues during a sleep, not the timers.
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 });
   assert.equal(await server.connectionsAfterRequest(), 3);
+});
+
+test('lets a response pause during a short outage', {
+  skip: process.platform !== 'linux' && 'Only Linux shows the timers of connections.',
+}, async (t) => {
+  const { origin } = await serveForTest(t, (_request, response) => void response.write('first'));
+  const pool = createConnectionPools({ idleMs: 1000 })['http:'];
+  const request = http.get(origin, { agent: pool });
+  t.after(() => request.destroy());
+  const [{ socket }] = await once(request, 'response');
+  // The columns are: number, local and remote address, state, queues, timer and its remaining time.
+  const port = socket.localPort.toString(16).toUpperCase().padStart(4, '0');
+  const connections = readFileSync('/proc/net/tcp', 'utf8');
+  const [, timer] =
+    new RegExp(`^ *\\d+: \\w+:${port} \\S+ \\S+ \\S+ 02:(\\w+)`, 'm').exec(connections) ?? [];
+  // After this time in hundredths of a second, the system closes a connection without a reply.
+  assert.ok(Number.parseInt(timer ?? '', 16) > 3000);
 });
 
 test('ends a running response after a change of network, but not after a short outage', async (t) => {

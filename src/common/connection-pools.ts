@@ -13,6 +13,13 @@ export interface ConnectionPoolOptions {
   readonly proxy?: string | undefined;
 }
 
+/**
+ * Time without data after which the system checks whether the server is still there. It closes the
+ * connection after ten seconds without a reply. With Node's default of one second, a short Wi-Fi
+ * outage would therefore abort a response.
+ */
+const KEEP_ALIVE_PROBE_DELAY_MS = 60_000;
+
 /** Time until which an idle connection may be used, in milliseconds since 1970. */
 const usableUntil = new WeakMap<Socket, number>();
 
@@ -21,6 +28,7 @@ export function createConnectionPools(options: ConnectionPoolOptions): Connectio
   const proxyEnv = { HTTP_PROXY: proxy, HTTPS_PROXY: proxy };
   const agentOptions = {
     keepAlive: true,
+    keepAliveMsecs: KEEP_ALIVE_PROBE_DELAY_MS,
     timeout: idleMs,
     ...(proxy !== undefined && { proxyEnv }),
   };

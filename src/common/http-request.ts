@@ -25,21 +25,15 @@ export interface HttpRequest {
   readonly mayRepeat?: boolean;
 }
 
+const IDLE_MS = 5_000;
 /** Used instead of Node's global pool, which follows the user's proxy variables, even to this machine. */
-const DEFAULT_CONNECTIONS = createConnectionPools({ idleMs: 5_000 });
+const DEFAULT_CONNECTIONS = createConnectionPools({ idleMs: IDLE_MS });
 
 /**
  * Resolves when the response headers have arrived. `fetch` cannot be used because of its fixed
  * timeouts: ten seconds to connect, and five minutes without data.
  */
 export type SendHttpRequest = (url: string, request: HttpRequest) => Promise<IncomingMessage>;
-
-/**
- * Idle time before the system checks whether the other end is still there. It closes the connection
- * after ten seconds without a reply. With Node's default of one second, a short Wi-Fi outage would
- * therefore abort a response.
- */
-const KEEP_ALIVE_PROBE_DELAY_MS = 60_000;
 
 const unsentRequests = new WeakSet<object>();
 
@@ -53,16 +47,16 @@ export const sendHttpRequest: SendHttpRequest = (url, request) => {
   const { method, headers, body = [], signal, connections = DEFAULT_CONNECTIONS } = request;
   const address = new URL(url);
   const isEncrypted = address.protocol === 'https:';
+  const protocol = isEncrypted ? 'https:' : 'http:';
   const client = isEncrypted ? https : http;
 
-  function send(pool: http.Agent | false, mayRepeat: boolean): Promise<IncomingMessage> {
+  function send(pool: http.Agent, mayRepeat: boolean): Promise<IncomingMessage> {
     return new Promise((resolve, reject) => {
       const outgoing = client.request(address, { method, headers, signal, agent: pool });
       endAfterNetworkChange(outgoing);
       let isConnected = false;
       let isAnswered = false;
       outgoing.on('socket', (socket) => {
-        socket.setKeepAlive(true, KEEP_ALIVE_PROBE_DELAY_MS);
         isConnected = outgoing.reusedSocket;
         if (isConnected) return;
         // "secureConnect" is emitted only after the server's certificate was accepted.
@@ -78,8 +72,9 @@ export const sendHttpRequest: SendHttpRequest = (url, request) => {
       outgoing.on('error', (error) => {
         if (!isConnected) unsentRequests.add(error);
         const isCutOff = outgoing.reusedSocket || error instanceof NetworkChangeError;
-        if (mayRepeat && isCutOff && !isAnswered && !signal.aborted) resolve(send(false, false));
-        else reject(error);
+        if (mayRepeat && isCutOff && !isAnswered && !signal.aborted) {
+          resolve(send(createConnectionPools({ idleMs: IDLE_MS })[protocol], false));
+        } else reject(error);
       });
       // If the server switches protocols, there is neither a response nor an error.
       outgoing.on('close', () => reject(new Error('closed without an answer')));
@@ -88,7 +83,7 @@ export const sendHttpRequest: SendHttpRequest = (url, request) => {
     });
   }
 
-  const pool = connections[isEncrypted ? 'https:' : 'http:'];
+  const pool = connections[protocol];
   closeStaleConnections(pool);
   return send(pool, request.mayRepeat ?? false);
 };
