@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
+import type { ServerResponse } from 'node:http';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { serveForTest } from '../../../peers/common/listen.ts';
@@ -245,18 +246,24 @@ test('reuses connections only to read, and replaces one that the server has clos
   assert.equal(await connectionsAfter('GET'), 4);
 });
 
-test('opens a new connection if a reused one has become silent', async (t) => {
+test('also tries a new connection if a reused one is silent, and takes the first response', async (t) => {
   const clients = new Set<unknown>();
-  const { origin } = await serveForTest(t, ({ socket }, response) => {
-    // After a VPN change, nothing arrives on the old connections.
-    if (!clients.has(socket)) response.end('text');
+  let slow: ServerResponse | undefined;
+  const { origin } = await serveForTest(t, ({ socket, url }, response) => {
+    const isReused = clients.has(socket);
     clients.add(socket);
+    // After a VPN change, nothing arrives on the old connections.
+    if (url === '/dead' && isReused) return;
+    if (url !== '/slow') return void response.end('text');
+    if (isReused) slow = response;
+    else slow?.end('late');
   });
-  const impatient = createNetworkFetch(
-    async () => ({ http: undefined, https: undefined, direct: [] }),
-    300,
-  );
-  assert.equal(await (await impatient(origin)).text(), 'text');
-  assert.equal(await (await impatient(origin)).text(), 'text');
-  assert.equal(clients.size, 2);
+  const direct = async () => ({ http: undefined, https: undefined, direct: [] });
+  const impatient = createNetworkFetch(direct, 300);
+  const request = async (path: string) => {
+    const signal = AbortSignal.timeout(10_000);
+    return (await impatient(origin + path, { signal })).text();
+  };
+  assert.deepEqual([await request('/'), await request('/dead')], ['text', 'text']);
+  assert.deepEqual([await request('/'), await request('/slow')], ['text', 'late']);
 });
