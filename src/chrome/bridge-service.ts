@@ -77,7 +77,8 @@ export function createChromeBridgeService(
     designation: createDesignationStore(join(directory, 'designated-profile.json'), log),
     log,
   });
-  let channel: LocalChannel | undefined;
+  let channel: Promise<LocalChannel> | undefined;
+  let hasStopped = false;
 
   async function attempt(what: string, step: () => Promise<unknown>): Promise<boolean> {
     try {
@@ -100,9 +101,10 @@ export function createChromeBridgeService(
         }),
       );
       await bridge.restore();
-      const opened = await attempt('the local channel did not open', async () => {
-        channel = await startLocalChannel({ location, uid, onHost: bridge.acceptHost, log });
-      });
+      if (hasStopped) return;
+      const opening = startLocalChannel({ location, uid, onHost: bridge.acceptHost, log });
+      channel = opening;
+      const opened = await attempt('the local channel did not open', () => opening);
       if (!opened) bridge.channelFailed();
       await attempt('could not check the Native Messaging host', async () => {
         // Only updates an installed host. The first installation is the user's decision.
@@ -111,9 +113,11 @@ export function createChromeBridgeService(
       await bridge.refresh();
     },
     async stop() {
+      hasStopped = true;
       bridge.closeAll();
-      await channel?.close();
-      channel = undefined;
+      // A channel that is still opening would leave its socket and its secret on the disk.
+      const opened = await channel?.catch(() => undefined);
+      await opened?.close();
     },
   });
 }
