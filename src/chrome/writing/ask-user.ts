@@ -1,8 +1,8 @@
 import {
   AgentBrowserError,
   type CdpEvent,
+  type ElementRef,
   elementBox,
-  findElement,
 } from '../../page-automation/index.ts';
 import type {
   ChromeConfirmAnswer,
@@ -16,19 +16,18 @@ import { ChromeWaitCancelled } from '../session/stop-errors.ts';
 import type { ChromeTabHost } from '../tabs/chrome-tab.ts';
 import { chromeUnavailable, notInGroupError } from '../tabs/tab-errors.ts';
 import { ChromeToolError } from '../tool-error.ts';
-import type { ChromeWriteContext, ChromeWriteStep } from './write-gate.ts';
+import type { ChromeWriteContext } from './write-gate.ts';
+
+export interface ChromeWriteQuestion extends Omit<ChromeConfirmQuestion, 'tabId'> {
+  /** The element that the question is about. */
+  readonly element: ElementRef | undefined;
+}
 
 /** Resolves when the user has agreed. Rejects if they refuse, or do not answer in time. */
 export type AskUser = (
   write: ChromeWriteContext,
-  step: ChromeWriteStep,
-  question: Omit<ChromeConfirmQuestion, 'tabId' | 'input'>,
+  question: ChromeWriteQuestion,
 ) => Promise<ChromeConfirmAnswer>;
-
-const FOCUSED_FIELD = `() => {
-  const { activeElement } = document;
-  return activeElement?.matches('html, body') ? null : activeElement;
-}`;
 
 /** Asks the user in Chrome, next to the element, and in the app. */
 export function createAskUser(options: {
@@ -40,13 +39,13 @@ export function createAskUser(options: {
   /** Writes that wait for the user's answer. The tab of the first one was brought to the front. */
   const waitingWrites: ChromeWriteContext[] = [];
 
-  return async function ask(write, step, question) {
+  return async function ask(write, question) {
     waitingWrites.push(write);
     try {
       // Don't bring a second question to the front: a user who is about to answer the first one
       // might answer the second one by mistake.
       if (waitingWrites[0] === write) await host.focusTab(write.tab, write.signal);
-      return await askAt(write, step, question);
+      return await askAt(write, question);
     } finally {
       const wasInFront = waitingWrites[0] === write;
       waitingWrites.splice(waitingWrites.indexOf(write), 1);
@@ -55,12 +54,11 @@ export function createAskUser(options: {
     }
   };
 
-  async function askAt(...[write, step, question]: Parameters<AskUser>) {
+  async function askAt(write: ChromeWriteContext, { element, ...question }: ChromeWriteQuestion) {
     const { tab, signal } = write;
     const { sessionId } = question;
-    const { input } = step;
-    const rect = await rectFor(write, step);
-    const asked = { ...question, tabId: tab.tabId, ...(input !== undefined && { input }) };
+    const rect = await rectFor(write, element);
+    const asked = { ...question, tabId: tab.tabId };
     const show = ({ sessionId: _, tabId: __, ...shown }: ChromeConfirmRequest) =>
       operations.setConfirm(sessionId, { ...shown, ...(rect && { rect }) });
     // Instead of answering, the user may close the tab, move it out of the group, or quit Chrome.
@@ -94,11 +92,10 @@ export function createAskUser(options: {
   /** Returns the element's position, or undefined. The question is then shown above the bar. */
   async function rectFor(
     write: ChromeWriteContext,
-    { element }: ChromeWriteStep,
+    element: ElementRef | undefined,
   ): Promise<ChromeRect | undefined> {
     try {
-      const found = element ?? (await findElement(write, 'focused element', FOCUSED_FIELD, []));
-      return found && (await elementBox(write, found));
+      return element && (await elementBox(write, element));
     } catch (error) {
       if (write.signal.aborted || error instanceof ChromeToolError) throw error;
       return undefined;

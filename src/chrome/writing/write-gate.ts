@@ -136,7 +136,7 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
   ): Promise<WriteTarget> {
     const { tab, caller, consent } = write;
     const { sessionId } = caller;
-    const { action, key } = step;
+    const { action, key, input } = step;
     const hostname = urlHost(tab.url);
     const subjectOf = (present: WriteTarget) => ({
       sessionId,
@@ -150,7 +150,9 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     const question = isHighRisk
       ? ({ kind: 'high-risk', answers: ['allow-once', 'deny'] } as const)
       : ({ kind: 'site', answers: ['allow-once', 'trust-site', 'deny'] } as const);
-    const answer = await ask(write, step, { ...request, ...question, action });
+    const { element } = target;
+    const shownInput = input !== undefined && { input };
+    const answer = await ask(write, { ...request, ...question, action, element, ...shownInput });
     if (answer === 'trust-site') await trust(hostname, sessionId);
 
     // The page may have changed while the user was thinking.

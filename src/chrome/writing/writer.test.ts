@@ -86,6 +86,7 @@ async function createTestWriter(html: string, tier?: SiteRule['tier']) {
   return {
     page,
     broker,
+    operations,
     async refTo(expression: string) {
       const ref = await page.refTo(expression);
       tab.refs = page.tab.refs;
@@ -161,9 +162,10 @@ test('brings the tab of the next question to the front only after the first was 
       target: { role: 'button', name: 'Add' },
       reasons: [],
       answers: ['allow-once', 'deny'],
+      element: undefined,
     } as const;
     const write = { host, tab, caller: { sessionId, automation: false }, consent, signal };
-    return ask(write, { action: 'click' }, question);
+    return ask(write, question);
   };
   const first = asks(1);
   const second = asks(2);
@@ -189,6 +191,27 @@ test('a question names a frame by its host, and has another title for an element
     assert.equal((await answers('deny'))?.text.title, title);
     await click;
   }
+});
+
+test('asks next to the focused field, also inside a web component', async () => {
+  const { page, computer, answers, operations } = await createTestWriter(
+    `<search-box id=box style="display: block"></search-box><script>
+      box.attachShadow({ mode: 'closed' }).innerHTML =
+        '<input style="box-sizing: border-box; width: 70px; margin-left: 90px" autofocus>';
+    </script>`,
+  );
+  await eventually(async () => (await page.evaluate('document.activeElement.id')) === 'box');
+  const caller = { sessionId: 's', automation: false };
+  const call = await operations.begin(caller, { tool: 'computer' }, new AbortController().signal);
+  call.focus(1);
+  const typing = assert.rejects(computer({ action: 'type', text: 'tea' }), { code: 'user-denied' });
+  let width: number | undefined;
+  await answers('deny', async () => {
+    width = operations.snapshot().sessions[0]?.confirm?.rect?.width;
+  });
+  await typing;
+  // Without the border and padding.
+  assert.ok(width !== undefined && width > 50 && width < 70, String(width));
 });
 
 test('does nothing if the element has changed since the user agreed', async () => {
