@@ -33,8 +33,11 @@ export interface SessionTabs {
    */
   navigate(tab: TabNamed & { readonly url: string }): Promise<{ readonly errorText?: string }>;
   close(tab: TabNamed): Promise<void>;
-  /** Dissolves the session's group. The tabs stay open for the user. */
-  release(session: SessionNamed): Promise<void>;
+  /**
+   * Dissolves the session's group, or all groups if no session is named. The tabs stay open for the
+   * user.
+   */
+  release(session: Partial<SessionNamed>): Promise<void>;
   /** Removes a tab that the user has dragged into the group. */
   refuse(tab: TabNamed): Promise<void>;
 }
@@ -235,10 +238,12 @@ export function createSessionTabs(options: SessionTabsOptions): SessionTabs {
     },
     release: ({ sessionId }) =>
       change(async () => {
-        const tabIds = (await tabsOf({ sessionId })).map(idOf);
-        groups.delete(sessionId);
-        for (const [tabId, owner] of [...owners]) if (owner === sessionId) forgetTab(tabId);
-        await ungroup(tabIds);
+        for (const released of sessionId === undefined ? [...groups.keys()] : [sessionId]) {
+          const tabIds = (await tabsOf({ sessionId: released })).map(idOf);
+          groups.delete(released);
+          for (const [tabId, owner] of [...owners]) if (owner === released) forgetTab(tabId);
+          await ungroup(tabIds);
+        }
       }),
     refuse: ({ tabId }) =>
       change(async () => {

@@ -5,6 +5,8 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { until } from '../../tests/support/until.ts';
 import { createSignal } from '../common/signal.ts';
 import type { BrowserChoice } from '../page-automation/index.ts';
+import type { ChromeConnection } from './connection.ts';
+import { createTestConnection } from './test-connection.ts';
 import { createTestService } from './test-service.ts';
 
 test('offers the tools while the browser plugin runs and Chrome is chosen', async (t) => {
@@ -51,4 +53,31 @@ test('offers the tools while the browser plugin runs and Chrome is chosen', asyn
   const [none, chrome] = ['tool surface: built-in browser', 'tool surface: chrome'];
   const surfaces = log.filter((line) => line.startsWith('tool surface'));
   assert.deepEqual(surfaces, [none, chrome, none, chrome, none]);
+});
+
+test('gives the agent’s tabs back at the sign-out, or as soon as Chrome runs again', async (t) => {
+  let link: ChromeConnection | undefined;
+  const connected = createSignal<[ChromeConnection]>(() => {});
+  const service = createTestService({
+    bridge: {
+      current: () => link,
+      onConnection: connected.subscribe,
+      status: () => ({ state: 'connected', extensionId: '', extensionDirectory: '' }),
+    },
+  });
+  await service.start();
+  t.after(service.stop);
+  const connect = () => {
+    const connection = createTestConnection({});
+    link = connection;
+    connected.emit(connection);
+    return () => connection.requests.filter((method) => method === 'session.release').length;
+  };
+
+  await service.signOut();
+  const releases = connect();
+  await until('the tabs to be given back', () => releases() === 1);
+  assert.equal(connect()(), 0);
+  await service.signOut();
+  assert.equal(connect()(), 0);
 });

@@ -48,6 +48,8 @@ export interface ChromeBrowserService {
   /** Call when the harness's browser plugin starts or stops. */
   setPluginActive(active: boolean): void;
   lifecycle(event: AgentBrowserLifecycleEvent): void;
+  /** Gives the agent's tabs back to the user, so that the next user's agent does not get them. */
+  signOut(): Promise<void>;
   /** Rejects if the tools cannot be served. */
   start(): Promise<BridgeInfo>;
   stop(): Promise<void>;
@@ -121,6 +123,21 @@ export function createChromeBrowserService(
     void sync();
   }
 
+  /** True from a sign-out until Chrome, which may not be running, has dissolved the tab groups. */
+  let mustReleaseTabs = false;
+
+  async function releaseTabs(): Promise<void> {
+    const link = bridge.current();
+    if (!mustReleaseTabs || !link) return;
+    mustReleaseTabs = false;
+    try {
+      await tabs.access.request(link, 'session.release', {});
+    } catch (error) {
+      mustReleaseTabs = true;
+      log('the tabs were not given back after the sign-out', errorClassOf(error));
+    }
+  }
+
   let ends: readonly Unsubscribe[] = [];
 
   return Object.freeze<ChromeBrowserService>({
@@ -137,12 +154,20 @@ export function createChromeBrowserService(
       if (event.event === 'turn-ended') operations.turnEnded(event.sessionId, event.turn);
     },
 
+    async signOut() {
+      operations.endAllTurns();
+      for (const tab of tabs.groups.forgetAll()) tabs.access.detach(tab);
+      mustReleaseTabs = true;
+      await releaseTabs();
+    },
+
     async start() {
       const info = await server.start();
       const connection = bridge.current();
       if (connection) claims.watch(connection);
       ends = [
         bridge.onConnection(claims.watch),
+        bridge.onConnection(() => void releaseTabs()),
         choice.onChange(() => void sync()),
         createChromeDisplayLink({ connections: bridge, operations, log }),
       ];

@@ -206,6 +206,12 @@ test('the extension serves the app’s requests in a real Chrome', async (t) => 
     link = await again.connection();
     assert.equal(link.info.profileId, profileId);
     await assert.rejects(link.request('tabs.dance'), { code: 'unknown-method' });
+    // After a sign-out, the next user's agent gets none of these tabs.
+    const opened = await open();
+    await link.request('session.release', {});
+    assert.deepEqual(await list(), []);
+    const { tabs } = Object(await link.request('tabs.list'));
+    assert.ok(tabs.some((tab: { readonly tabId: number }) => tab.tabId === opened));
     await again.stop();
   });
 

@@ -10,6 +10,8 @@ export interface AgentClipboards {
   of(sessionId: string): SeparateClipboard;
   /** Call when the conversation has ended. */
   forget(sessionId: string): void;
+  /** Call when the user has signed out. */
+  forgetAll(): void;
 }
 
 export function createAgentClipboards(log: AgentBrowserLog): AgentClipboards {
@@ -24,5 +26,6 @@ export function createAgentClipboards(log: AgentBrowserLog): AgentClipboards {
       return clipboard;
     },
     forget: (sessionId: string) => void clipboards.delete(sessionId),
+    forgetAll: () => clipboards.clear(),
   });
 }

@@ -69,6 +69,8 @@ export interface TabGroups {
   tabsOf(sessionId: string): readonly ChromeTab[];
   /** Returns the session's tabs, and removes the group. The next call creates a new one. */
   forget(sessionId: string): readonly ChromeTab[];
+  /** Does the same for all sessions. */
+  forgetAll(): readonly ChromeTab[];
 }
 
 export interface TabGroupsOptions {
@@ -177,6 +179,13 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
 
   const tabsOf = (sessionId: string) => [...(groups.get(sessionId)?.tabs.values() ?? [])];
 
+  function forget(sessionId: string): readonly ChromeTab[] {
+    const tabs = tabsOf(sessionId);
+    groups.delete(sessionId);
+    refused.delete(sessionId);
+    return tabs;
+  }
+
   return Object.freeze<TabGroups>({
     groupOf,
     list,
@@ -248,11 +257,7 @@ export function createTabGroups({ access, operations, log }: TabGroupsOptions): 
       return [...groups.values()].find(owns)?.sessionId;
     },
 
-    forget(sessionId) {
-      const tabs = tabsOf(sessionId);
-      groups.delete(sessionId);
-      refused.delete(sessionId);
-      return tabs;
-    },
+    forget,
+    forgetAll: () => [...groups.keys()].flatMap(forget),
   });
 }

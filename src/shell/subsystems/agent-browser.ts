@@ -63,6 +63,10 @@ export async function startAgentBrowser(services: AppServices): Promise<AgentBro
   lifecycle.subscribe((event) => {
     if (event.event === 'session-ended') clipboards.forget(event.sessionId);
   });
+  services.account.addSessionListener({
+    signOutStep: "forgetting the agent's clipboards",
+    onSignedOut: async () => clipboards.forgetAll(),
+  });
   const onLifecycle = lifecycle.emit;
   await startAgentTabs(services, { ...settings, guests, clipboards, onLifecycle, log });
   return { ...settings, clipboards, onLifecycle: lifecycle.subscribe };

@@ -72,6 +72,10 @@ export async function startChrome(
     return { chromeMcp: info && { port: info.port, token: info.bridgeToken } };
   });
   onLifecycle(service.lifecycle);
+  account.addSessionListener({
+    signOutStep: "giving the agent's tabs in Chrome back",
+    onSignedOut: service.signOut,
+  });
   // The plugin can connect before the harness reports that it is ready.
   harness.onPhase((phase) => {
     if (phase !== 'ready' && phase !== 'starting') service.setPluginActive(false);
