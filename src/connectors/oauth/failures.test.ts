@@ -15,6 +15,8 @@ interface Reply {
 const PRM = '/.well-known/oauth-protected-resource/team/mcp';
 const METADATA = '/tenant/.well-known/oauth-authorization-server';
 const ELSEWHERE = 'https://elsewhere.example';
+/** Sent by something in between, such as a company's web filter. */
+const WEB_PAGE = '<!doctype html><title>Blocked</title>';
 const TOKENS = { access_token: 'access', refresh_token: 'refresh', expires_in: 60 };
 
 /**
@@ -29,7 +31,8 @@ async function start(t: TestContext) {
     requests.push(path);
     request.resume();
     const { status = 200, location, body } = replies.get(path) ?? { status: 404 };
-    response.writeHead(status, location ? { location } : {}).end(JSON.stringify(body));
+    response.writeHead(status, location ? { location } : {});
+    response.end(body === WEB_PAGE ? body : JSON.stringify(body));
   });
   const metadata = {
     issuer: `${origin}/tenant`,
@@ -380,6 +383,8 @@ test('revokes a grant at its issuer, and returns whether a retry can help', asyn
     ['unavailable slow_down', { status: 429, body: { error: 'slow_down' } }],
     ['unavailable http_503', { status: 503 }],
     ['refused http_403', { status: 403 }],
+    ['unavailable http_403', { status: 403, body: WEB_PAGE }],
+    ['unavailable http_200', { body: WEB_PAGE }],
     ['refused http_307', { status: 307, location: `${origin}/token` }],
   ];
   for (const [expected, response] of responses) {
@@ -416,6 +421,10 @@ test("sends the sign-in token only to the environment's auth server", async (t) 
   for (const [expected, response] of responses) {
     reply('/token', response);
     assert.equal(short(await exchange()), expected);
+  }
+  for (const status of [200, 403]) {
+    reply(METADATA.replace('tenant', 'own'), { status, body: WEB_PAGE });
+    assert.equal(short(await exchange()), 'unavailable discovery_failed');
   }
   assert.ok(!log.join('\n').includes('sign-in'));
 });

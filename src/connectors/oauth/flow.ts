@@ -80,6 +80,17 @@ export function describeFlowError(error: unknown): OAuthFlowFailure {
     : { code: 'unexpected_error', message, retryable: false };
 }
 
+/**
+ * Returns true if a company's web filter or a hotel's sign-in page has probably responded in place
+ * of the server. Many servers send a web page themselves for an address that they don't have (404).
+ */
+export function isForeignPage({
+  status,
+  body,
+}: Extract<McpFetchOutcome, { readonly kind: 'answered' }>): boolean {
+  return status !== 404 && /^\s*</.test(body);
+}
+
 /** Returns the JSON object in a response. `what` names the document in the error's message. */
 export function expectJsonObject(
   outcome: McpFetchOutcome,
@@ -94,10 +105,13 @@ export function expectJsonObject(
   }
   const { status, body } = outcome;
   if (!isSuccess(status)) {
-    throw new OAuthFlowError(code, `Fetching ${what} answered ${status}`, status >= 500);
+    const retryable = status >= 500 || isForeignPage(outcome);
+    throw new OAuthFlowError(code, `Fetching ${what} answered ${status}`, retryable);
   }
   const document = parseJsonObject(body);
-  if (!document) throw new OAuthFlowError(code, `${what} was not a JSON object`);
+  if (!document) {
+    throw new OAuthFlowError(code, `${what} was not a JSON object`, isForeignPage(outcome));
+  }
   return document;
 }
 

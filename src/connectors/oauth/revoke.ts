@@ -4,7 +4,7 @@ import { externalText } from '../external-text.ts';
 import { isSuccess } from '../mcp/exchange.ts';
 import type { RevocableGrant, RevokeResult } from './client.ts';
 import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
-import { describeFlowError, type OAuthFlow, readErrorFields } from './flow.ts';
+import { describeFlowError, isForeignPage, type OAuthFlow, readErrorFields } from './flow.ts';
 import { formRequest } from './token-endpoint.ts';
 
 /** Revokes a refresh token, and with it the grant, at the authorization server. */
@@ -34,13 +34,14 @@ export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise
     return failed('unavailable', 'network_error', text);
   }
   const { status, body } = outcome;
-  if (isSuccess(status)) {
+  const isForeign = isForeignPage(outcome);
+  if (isSuccess(status) && !isForeign) {
     log(`revoke: revoked (${status})`);
     return { kind: 'revoked' };
   }
   const { error } = readErrorFields(body);
   return failed(
-    status === 429 || status >= 500 ? 'unavailable' : 'refused',
+    status === 429 || status >= 500 || isForeign ? 'unavailable' : 'refused',
     error ?? `http_${status}`,
     `The revocation endpoint answered ${status}${error ? ` (${error})` : ''}`,
   );
