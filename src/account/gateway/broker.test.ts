@@ -203,6 +203,7 @@ test('never takes the sign-in page of a hotel for the response of a model', asyn
   for (page of [
     { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' } },
     { status: 302, headers: { location: 'http://wifi.test/sign-in' } },
+    { status: 403, headers: { 'content-type': 'text/html' } },
   ]) {
     const response = await send('POST /v1/messages', { body: '{}' });
     assert.equal(response.headers.get('x-zavro-error-code'), 'gateway_unreachable');

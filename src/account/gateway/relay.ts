@@ -91,7 +91,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
       const received = await requestFromGateway(token, options, url, outgoing);
       if (!received) return refuse('not_signed_in');
       // A tool may return a web page, but a model never does.
-      if (!route.reword || !isNetworkSignIn(received)) return received;
+      if (!route.reword || !isForeignPage(received)) return received;
       received.destroy();
       throw new Error(`HTTP ${received.statusCode} from another server`);
     } catch (error) {
@@ -152,12 +152,13 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
 }
 
 /**
- * Returns true for a redirect or a web page in place of a result, with which the networks of hotels
- * and trains ask for a sign-in.
+ * Returns true for a redirect or a web page in place of a result or refusal: the networks of hotels
+ * and trains ask for a sign-in like this, and the web filters of companies block addresses.
  */
-function isNetworkSignIn({ statusCode = 0, headers }: IncomingMessage): boolean {
+function isForeignPage({ statusCode = 0, headers }: IncomingMessage): boolean {
+  if (statusCode >= 300 && statusCode <= 399) return true;
   const isWebPage = /^text\/html\b/i.test(headers['content-type'] ?? '');
-  return (statusCode >= 300 && statusCode <= 399) || (statusCode < 300 && isWebPage);
+  return isWebPage && (statusCode < 300 || statusCode === 401 || statusCode === 403);
 }
 
 async function accessToken({ getAccessToken, log }: RelayOptions): Promise<string | null> {
