@@ -14,6 +14,7 @@ import { contentDispositionFileName, safeAttachmentFileName } from './file-names
 import {
   type AttachmentRequest,
   DEFAULT_TRANSFER_TIMEOUT_MS,
+  isWebPage,
   receiveAttachment,
 } from './receive.ts';
 import {
@@ -105,7 +106,11 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     } catch (error) {
       return failedAt(isForViewing ? 'mkdir' : 'stat', error);
     }
-    const result = await receiveAttachment(request, (response, isCurrent) => {
+    const result = await receiveAttachment(request, async (response, isCurrent) => {
+      if (isWebPage(response) && !/\.html?$/i.test(fileName ?? '')) {
+        discardBody(response);
+        return { kind: 'offline' };
+      }
       const header = response.headers.get('content-disposition');
       const name = safeAttachmentFileName(
         fileName ?? contentDispositionFileName(header) ?? '',

@@ -45,7 +45,7 @@ export async function receiveAttachment<Value>(
     const { response, stillCurrent } = result;
     if (!response.ok) {
       discardBody(response);
-      return { kind: failureOfStatus(response.status) };
+      return { kind: isWebPage(response) ? 'offline' : failureOfStatus(response.status) };
     }
     try {
       return await read(response, stillCurrent);
@@ -57,4 +57,13 @@ export async function receiveAttachment<Value>(
     clearTimeout(transferTimer);
     clearTimeout(responseTimer);
   }
+}
+
+/**
+ * Returns true for a web page, with which a company's web filter or a hotel's network may respond in
+ * place of the server. The server itself sends pages only as files, which have a disposition.
+ */
+export function isWebPage({ headers }: Response): boolean {
+  const type = headers.get('content-type') ?? '';
+  return /^text\/html\b/i.test(type) && !headers.has('content-disposition');
 }
