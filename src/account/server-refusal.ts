@@ -16,9 +16,13 @@ export function isServerRefusal(response: AnyResponse): boolean {
 }
 
 /**
- * Returns true if something in between has refused the request in place of the app server. The
- * server's own proxy may refuse a request that is too large (413), so that is always believed.
+ * Returns true if something in between has responded in place of the app server. The server's own
+ * proxy may refuse a request that is too large (413), so that is always believed.
  */
-export function isForeignRefusal(response: AnyResponse): boolean {
-  return isRefusal(response) && response.body === null && response.status !== 413;
+export function isForeignResponse(
+  response: AnyResponse & { readonly ok: boolean; readonly text: string },
+): boolean {
+  const { ok, status, body, text } = response;
+  if (body !== null) return false;
+  return ok ? text !== '' : isRefusal(response) && status !== 413;
 }

@@ -2,7 +2,7 @@ import { chmod, lstat, realpath } from 'node:fs/promises';
 import {
   type AppServerAccess,
   askAppServer,
-  isForeignRefusal,
+  isForeignResponse,
   signedInState,
 } from '../../account/index.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
@@ -178,7 +178,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
         alive,
       });
       if (response.kind === 'signed-out') return response;
-      if (response.kind !== 'answered' || isForeignRefusal(response)) return { kind: 'offline' };
+      if (response.kind !== 'answered' || isForeignResponse(response)) return { kind: 'offline' };
       if (response.status === 413) return { kind: 'too-large' };
       if (!response.ok) return { kind: failureOfStatus(response.status) };
       const attachment = attachmentOf(response.body?.attachment);

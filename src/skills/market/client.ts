@@ -2,7 +2,7 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
-  isForeignRefusal,
+  isForeignResponse,
   parseServerAddress,
   type ServerAddressRequest,
 } from '../../account/index.ts';
@@ -40,7 +40,7 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
   ): Promise<MarketResult<Value>> {
     const response = await askAppServer(access, { ...asked, renewsToken: false });
     if (response.kind === 'signed-out') return { kind: 'signed-out' };
-    if (response.kind !== 'answered' || isForeignRefusal(response)) {
+    if (response.kind !== 'answered' || isForeignResponse(response)) {
       return { kind: 'network-error' };
     }
     if (!response.ok) return { kind: failure(response.status) };

@@ -68,7 +68,8 @@ test('distinguishes the responses to a write', async () => {
     [400, { error: 'invalid_reference', reference }, { kind: 'invalid-reference', reference }],
     [400, { error: 'invalid_reference', reference: { kind: 'skill' } }, { kind: 'failed' }],
     [428, undefined, { kind: 'profile-incomplete' }],
-    // The page of a web filter says nothing about the assistant.
+    // The page of a web filter or a hotel says nothing about the assistant.
+    [200, '<h1>Welcome</h1>', { kind: 'offline' }],
     [403, '<h1>Blocked</h1>', { kind: 'offline' }],
     [404, '<h1>Blocked</h1>', { kind: 'offline' }],
   ] as const;

@@ -1,4 +1,4 @@
-import { type AppServerAccess, askAppServer, isForeignRefusal } from '../../account/index.ts';
+import { type AppServerAccess, askAppServer, isForeignResponse } from '../../account/index.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
@@ -81,7 +81,7 @@ export function createWorkspaceAssistantsWriteClient(
     });
     if (response.kind === 'signed-out') return response.kind;
     if (response.kind !== 'answered') return response.kind === 'timeout' ? 'failed' : 'offline';
-    return isForeignRefusal(response) ? 'offline' : response;
+    return isForeignResponse(response) ? 'offline' : response;
   }
 
   async function get(path: readonly string[]): Promise<Body | AssistantReadFailure | 'gone'> {
