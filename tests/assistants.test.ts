@@ -400,10 +400,10 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
         assert.deepEqual(contents(uploaded?.id ?? ''), [`${path} ${size}`]);
       };
 
-      // Its folders are created, but no response arrives.
-      appServer.play('folder-lost');
+      // The folders of the assistant and of its material are created without a response.
+      await fails('folder-lost', 'one');
+      if (kind === 'folder') await fails('folder-lost', 'one');
       await fails('completion-lost', 'one');
-      appServer.play('folder-lost', 0);
       await correct('corrected by Jonas');
       await uploadsAgain(18);
       writeFiles(notes, { 'a.txt': 'second' });

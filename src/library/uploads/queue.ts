@@ -116,7 +116,7 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
    */
   let queueFor = onePerKey(createQueue);
   let discarded = new AbortController();
-  /** Otherwise, a short interruption would make all uploads fail, one after another. */
+  /** Without pauses, a short interruption would make all uploads fail, one after another. */
   const pause = createPause({ isOver: isOnline, onOver: pump, wait });
   /** Number of uploads that were tried during a pause. */
   let testCount = 0;

@@ -63,6 +63,12 @@ export interface UploadLinks {
   /** Returns the ids of an assistant's materials in Team Space, even if no upload has succeeded. */
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
+  /**
+   * Returns the names of folders that may have been created without a response, by the keys of their
+   * materials.
+   */
+  unconfirmedFolders(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
+  putUnconfirmedFolder(slug: string, assistantId: string, key: string, name: string): Promise<void>;
   sentFiles(slug: string): Promise<SentFiles>;
   putSentFiles(slug: string, files: SentFiles): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
@@ -92,6 +98,7 @@ interface Table {
   readonly pendingCreates: BySlug<PendingCreate>;
   /** Materials of assistants whose first upload has not succeeded. */
   readonly unfinished: BySlug<ReadonlyMap<string, string>>;
+  readonly unconfirmedFolders: BySlug<ReadonlyMap<string, string>>;
   /** Hashes of the sent files. */
   readonly contents: BySlug<string>;
   /** Hashes of the versions that files had before an upload that is not confirmed yet. */
@@ -145,10 +152,11 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         [...(links.get(slug) ?? [])].filter(([other]) => other !== id).map(([, link]) => link),
       ),
     put: (slug, id, link) =>
-      change(({ links, unfinished, pendingCreates }) => {
+      change(({ links, unfinished, unconfirmedFolders, pendingCreates }) => {
         entriesOf(links, slug).set(id, link);
-        entriesOf(unfinished, slug).delete(id);
-        entriesOf(pendingCreates, slug).delete(id);
+        for (const table of [unfinished, unconfirmedFolders, pendingCreates]) {
+          table.get(slug)?.delete(id);
+        }
       }),
     materials: (slug, id) => query((table) => materialsIn(table, slug, id)),
     putMaterial: (slug, id, key, nodeId) =>
@@ -161,6 +169,13 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         return link
           ? links.set(id, { ...link, materials })
           : entriesOf(table.unfinished, slug).set(id, materials);
+      }),
+    unconfirmedFolders: (slug, id) =>
+      query(({ unconfirmedFolders }) => unconfirmedFolders.get(slug)?.get(id) ?? new Map()),
+    putUnconfirmedFolder: (slug, id, key, name) =>
+      change(({ unconfirmedFolders }) => {
+        const folders = entriesOf(unconfirmedFolders, slug);
+        folders.set(id, new Map(folders.get(id)).set(key, name));
       }),
     sentFiles: (slug) =>
       query(({ contents, replaced }) => {
@@ -234,6 +249,7 @@ function emptyTable(): Table {
     published: new Map(),
     pendingCreates: new Map(),
     unfinished: new Map(),
+    unconfirmedFolders: new Map(),
     contents: new Map(),
     replaced: new Map(),
   };
@@ -257,14 +273,15 @@ function parseTable(value: unknown): Table {
     links: parseBySlug(links, parseLink),
     published: parseBySlug(published, parsePublished),
     pendingCreates: parseBySlug(pendingCreates, parsePending),
-    unfinished: parseBySlug(unfinished, (materials) => parseEntries(materials, nonEmptyText)),
-    contents: parseTextsBySlug(value.contents),
-    replaced: parseTextsBySlug(value.replaced),
+    unfinished: parseBySlug(unfinished, parseTexts),
+    unconfirmedFolders: parseBySlug(value.unconfirmedFolders, parseTexts),
+    contents: parseEntries(value.contents, parseTexts),
+    replaced: parseEntries(value.replaced, parseTexts),
   };
 }
 
-function parseTextsBySlug(value: unknown): BySlug<string> {
-  return parseEntries(value, (texts) => parseEntries(texts, nonEmptyText));
+function parseTexts(value: unknown): Map<string, string> {
+  return parseEntries(value, nonEmptyText);
 }
 
 function parseBySlug<Entry>(
@@ -296,7 +313,7 @@ function parseLink(value: Readonly<Record<string, unknown>>): UploadLink | undef
     workspaceAssistantId,
     contentUpdatedAt: nonEmptyText(value.contentUpdatedAt) ?? null,
     ...(unconfirmedHash && { unconfirmedHash }),
-    materials: parseEntries(value.materials, nonEmptyText),
+    materials: parseTexts(value.materials),
     uploadedAt: timeOf(value.uploadedAt) ?? 0,
   };
 }

@@ -41,9 +41,10 @@ function start(
   /** Files that the server names as duplicates of the next uploads. */
   const duplicates: Partial<MyFileNode>[] = [];
   const placed: string[] = [];
+  const unconfirmedFolders = new Map<string, string>();
   /** Folders that a colleague creates just before the upload does. */
   const createdFirst: string[] = [];
-  const state = { signedIn: true, files: 0, losesResponse: false };
+  const state = { signedIn: true, files: 0, lostResponses: 0 };
 
   const send = (
     sent: Readonly<Record<string, string>> = {},
@@ -63,7 +64,8 @@ function start(
           async createFolder(parentId, name) {
             done.push(`create ${parentId}/${name}`);
             const made = { ...NODE, ...folder(name, parentId, name) };
-            if (state.losesResponse) {
+            if (state.lostResponses > 0) {
+              state.lostResponses -= 1;
               listed.push(made);
               return { kind: 'offline' };
             }
@@ -97,6 +99,8 @@ function start(
       },
       assistantName: 'Quotes',
       earlierNodes: new Map(Object.entries(sent)),
+      unconfirmedFolders,
+      onCreatingFolder: async (key, name) => void unconfirmedFolders.set(key, name),
       materialsOfOthers: others,
       sentFiles,
       confirmedTree: createNodeTree(confirmed.map(nodeOf)),
@@ -189,7 +193,10 @@ test('uses another folder if a colleague uploads an assistant with the same name
 
 test('uses the folders that were created although the response was lost', async () => {
   const { send, done, state, placed } = start();
-  state.losesResponse = true;
+  state.lostResponses = 3;
+  for (const _ of ['助手资料', 'Quotes', 'prices']) {
+    assert.equal((await send())?.reason, 'offline');
+  }
   assert.equal(await send(), undefined);
   const folders = ['create null/助手资料', 'create 助手资料/Quotes', 'create Quotes/prices'];
   assert.deepEqual(done, [...folders, 'add prices/a.txt', 'add prices/b.txt']);

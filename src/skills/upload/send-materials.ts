@@ -34,6 +34,8 @@ export interface SendMaterialsOptions {
   readonly assistantName: string;
   /** Ids that the materials got in earlier uploads, by their keys. */
   readonly earlierNodes: ReadonlyMap<string, string>;
+  /** Names of folders that earlier uploads may have created, by the keys of their materials. */
+  readonly unconfirmedFolders: ReadonlyMap<string, string>;
   /** Ids of files that other assistants use, which must not change. Undefined if not known. */
   readonly materialsOfOthers: ReadonlySet<string> | undefined;
   readonly sentFiles: SentFiles;
@@ -42,6 +44,8 @@ export interface SendMaterialsOptions {
   /** Ids of the Team Space files that the assistant uses itself. */
   readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
+  /** Called before the server is asked to create the folder of a material. */
+  readonly onCreatingFolder: (key: string, name: string) => Promise<void>;
   /** Called before the server is asked to complete the upload of a file. */
   readonly onSending: (nodeId: string, version: SentVersion) => Promise<void>;
   /** Called after each file, also if Team Space had it already. */
@@ -192,11 +196,22 @@ async function send(
     // After the assistant was renamed, its folder stays, with the corrections of colleagues.
     const isInPlace =
       earlier?.kind === 'folder' && (earlier.parentId === home.id || isOurs(earlier));
-    // Another folder with this name belongs to another assistant with the same name.
+    const key = materialKey(material);
+    const unconfirmedName = options.unconfirmedFolders.get(key);
+    // Any other folder with this name belongs to another assistant with the same name.
+    const isUnconfirmed = (node: MyFileNode) =>
+      node.name === unconfirmedName && tree.children(node.id).length === 0;
     const folder = isInPlace
       ? earlier
-      : await findOrCreateFolder(space, home.id, toTeamSpaceName(name), name, () => false);
-    await onPlaced(materialKey(material), folder.id);
+      : await findOrCreateFolder(
+          space,
+          home.id,
+          toTeamSpaceName(name),
+          name,
+          isUnconfirmed,
+          (free) => options.onCreatingFolder(key, free),
+        );
+    await onPlaced(key, folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;
       let parent = folder;
@@ -258,29 +273,23 @@ async function findOrCreateFolder(
   wanted: string,
   shownAs: string,
   mayUse: (folder: MyFileNode) => boolean = () => true,
+  beforeCreation: (name: string) => Promise<void> = async () => {},
 ): Promise<MyFileNode> {
   const isUsable = (node: MyFileNode) => node.kind === 'folder' && mayUse(node);
   for (let attempt = 1; ; attempt += 1) {
     const { name, node } = findName(tree, parentId, wanted, isUsable);
     if (node) return node;
+    await beforeCreation(name);
     const made = await teamSpace.createFolder(parentId, name);
     if (made.kind === 'ok') {
       tree.put(made.value);
       return made.value;
     }
-    // A colleague has just created a folder with this name, or only the response was lost.
-    const isTaken = made.kind === 'name-conflict' && attempt < MAX_CREATE_FOLDER_ATTEMPTS;
-    const isLost = made.kind === 'offline' || made.kind === 'failed';
-    const list = isTaken || isLost ? await teamSpace.list() : undefined;
+    // A colleague has just created a folder with this name.
+    const wasTooLate = made.kind === 'name-conflict' && attempt < MAX_CREATE_FOLDER_ATTEMPTS;
+    const list = wasTooLate ? await teamSpace.list() : undefined;
     if (list?.kind !== 'live') throw stop(made.kind, shownAs);
-    const added = list.listing.nodes.filter(
-      (other) => other.parentId === parentId && !tree.get(other.id),
-    );
-    for (const each of added) tree.put(each);
-    if (isTaken) continue;
-    const created = added.find((other) => other.kind === 'folder' && other.name === name);
-    if (!created) throw stop(made.kind, shownAs);
-    return created;
+    for (const each of list.listing.nodes) if (each.parentId === parentId) tree.put(each);
   }
 }
 
