@@ -12,6 +12,13 @@ export interface TestConnection extends ChromeConnection {
   emit(name: string, data: unknown): void;
 }
 
+const NOTHING = { type: 'array', value: [] };
+/** Browser's responses when the app looks for passwords on a page without any. */
+export const NO_SECRETS = {
+  snapshot: { documents: [], strings: [] },
+  result: { deepSerializedValue: { type: 'array', value: [NOTHING, NOTHING] } },
+};
+
 /** Creates a connection that responds without an extension and Chrome. */
 export function createTestConnection(answers: RequestAnswers): TestConnection {
   const events = createSignal<[ChromeEvent]>(failed);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PageHost } from '../../page-automation/index.ts';
 import { createTestPages } from '../../page-automation/test-pages.ts';
+import { NO_SECRETS } from '../test-connection.ts';
 import { AGENT_TEXT_ACTIONS } from './text-actions.ts';
 
 const never = new AbortController().signal;
@@ -11,7 +12,8 @@ const aTab = () => ({ sessionId: 's', refs: new Map([['e1', 99]]) });
 const EMPTY_PAGE = {
   'Page.getFrameTree': { frameTree: { frame: { id: 'f', loaderId: 'l' } } },
   'Page.createIsolatedWorld': { executionContextId: 1 },
-  'Runtime.callFunctionOn': { result: {} },
+  'Runtime.callFunctionOn': { result: NO_SECRETS.result },
+  'DOMSnapshot.captureSnapshot': NO_SECRETS.snapshot,
 };
 
 function hostOf(answers: Readonly<Record<string, object>>): PageHost {

@@ -6,7 +6,7 @@ import { ChromeBridgeRequestError } from '../connection.ts';
 import { ChromeOperations } from '../session/operations.ts';
 import { createChromeTabs } from '../tabs/chrome-tabs.ts';
 import { createTabClaims } from '../tabs/tab-claims.ts';
-import { createTestConnection, type RequestAnswers } from '../test-connection.ts';
+import { createTestConnection, NO_SECRETS, type RequestAnswers } from '../test-connection.ts';
 import { ChromeExecutor } from './executor.ts';
 import type { ChromeToolName } from './tool-set.ts';
 
@@ -46,8 +46,9 @@ function createTestExecutor(answers: RequestAnswers = {}) {
     'Page.getFrameTree': () => ({ frameTree: { frame: { id: 'f', loaderId: 'l' } } }),
     'Page.createIsolatedWorld': () => ({ executionContextId: 1 }),
     'Runtime.callFunctionOn': ({ tabId }) => ({
-      result: { value: { ...shown(tabId), state: 'complete' } },
+      result: { ...NO_SECRETS.result, value: { ...shown(tabId), state: 'complete' } },
     }),
+    'DOMSnapshot.captureSnapshot': () => NO_SECRETS.snapshot,
     'Accessibility.getFullAXTree': () => ({ nodes: [] }),
     ...answers,
   });

@@ -1,5 +1,5 @@
-import { isText, parseSome } from '../../common/records.ts';
-import { functionCall, isNodeGone } from '../actions/elements.ts';
+import type { Protocol } from 'devtools-protocol';
+import { isNodeGone } from '../actions/elements.ts';
 import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
@@ -14,37 +14,55 @@ export interface PageSecrets {
 }
 
 const FIND_SECRETS = pageFunction(new URL('page/find-secrets.ts', import.meta.url), SECRET_FIELDS);
-const OBJECT_GROUP = 'agent-text-fields';
 
 /**
- * Finds out which of these text fields are secret, also those that have left the page. Their node
- * IDs come from the accessibility tree, which includes the fields in closed components.
+ * Finds the secrets of a page. Returns undefined if the page does not answer as expected. One
+ * command for each field would take seconds on a page with thousands of them.
  */
-export async function findSecrets(
-  context: ActionContext,
-  textFields: readonly number[],
-): Promise<PageSecrets> {
+export async function findSecrets(context: ActionContext): Promise<PageSecrets | undefined> {
   const executionContextId = await isolatedWorld(context);
   const resolve = async (backendNodeId: number) => {
-    const node = { backendNodeId, executionContextId, objectGroup: OBJECT_GROUP };
+    const node = { backendNodeId, executionContextId };
     const { object } = await sendCommand(context, 'DOM.resolveNode', node);
-    return { backendNodeId, objectId: object.objectId ?? '' };
+    return object;
   };
   const ignoreGone = (error: unknown) => {
     if (!isNodeGone(error)) throw error;
   };
-  const resolved = await Promise.all(textFields.map((node) => resolve(node).catch(ignoreGone)));
-  const present = resolved.filter((field) => field !== undefined);
+  const trees = (await closedTreesOf(context)).map((tree) => resolve(tree).catch(ignoreGone));
+  const present = (await Promise.all(trees)).filter((tree) => tree !== undefined);
   const { result } = await sendCommand(context, 'Runtime.callFunctionOn', {
-    ...functionCall(FIND_SECRETS, []),
-    arguments: present.map(({ objectId }) => ({ objectId })),
+    functionDeclaration: FIND_SECRETS,
+    arguments: present.map(({ objectId }) => ({ objectId: objectId ?? '' })),
     executionContextId,
+    // Unlike plain data, this includes the node IDs of elements.
+    serializationOptions: {
+      serialization: 'deep',
+      additionalParameters: { maxNodeDepth: 0, includeShadowTree: 'none' },
+    },
   });
-  sendCommand(context, 'Runtime.releaseObjectGroup', { objectGroup: OBJECT_GROUP }).catch(() => {});
-  const { ordinary, texts } = Object(result.value);
-  const readable = new Set(parseSome(ordinary, (index) => present[Number(index)]?.backendNodeId));
+  const [fields, texts] = valuesIn(result.deepSerializedValue);
+  if (!fields || !texts) return undefined;
   return {
-    fields: new Set(textFields.filter((node) => !readable.has(node))),
-    texts: parseSome(texts, (text) => (isText(text) ? text : undefined)),
+    fields: new Set(valuesIn(fields).map(({ value }) => Number(Object(value).backendNodeId))),
+    texts: valuesIn(texts).map(({ value }) => String(value)),
   };
+}
+
+/** Returns the entries of a list in the browser's "deep" serialization. */
+function valuesIn(
+  list: Protocol.Runtime.DeepSerializedValue | undefined,
+): readonly Protocol.Runtime.DeepSerializedValue[] {
+  return Array.isArray(list?.value) ? list.value : [];
+}
+
+/** Returns the node IDs of the trees in closed components, which page functions cannot find. */
+async function closedTreesOf(context: ActionContext): Promise<readonly number[]> {
+  const options = { computedStyles: [] };
+  const { documents, strings } = await sendCommand(context, 'DOMSnapshot.captureSnapshot', options);
+  const { shadowRootType, backendNodeId } = documents[0]?.nodes ?? {};
+  return (shadowRootType?.index ?? []).flatMap((node, place) => {
+    const type = strings[shadowRootType?.value[place] ?? -1];
+    return type === 'closed' ? (backendNodeId?.[node] ?? []) : [];
+  });
 }

@@ -117,11 +117,6 @@ export function formatAgentSnapshot(
   return { text: lines.join('\n'), refs, found };
 }
 
-/** Returns true for fields and editors, also disabled ones. */
-export function isTextField(node: Node): boolean {
-  return isOneOf(['textbox', 'searchbox', 'combobox', 'spinbutton'], roleOf(node));
-}
-
 /**
  * Returns a function that masks secrets in the texts of a node. The name of an element, such as a
  * table cell, also contains the texts of fields inside it.

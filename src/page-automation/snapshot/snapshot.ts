@@ -1,10 +1,11 @@
 import { staleRef } from '../actions/elements.ts';
+import { currentDocument } from '../actions/isolated-world.ts';
 import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { findSecrets } from '../secrets/find-secrets.ts';
-import { type FormattedSnapshot, formatAgentSnapshot, isTextField } from './outline.ts';
+import { type FormattedSnapshot, formatAgentSnapshot } from './outline.ts';
 import {
   formatSnapshotCursor,
   isCursorPlaceholder,
@@ -73,17 +74,29 @@ export async function readOutline(
   const { clicksByCoordinates } = context.host;
   const pdf = await pdfNote(context);
   if (pdf !== undefined) return { text: `- text: "${pdf}"`, refs: new Map(), found: true };
-  await sendCommand(context, 'Accessibility.enable');
-  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
-  const textFields = nodes
-    .filter(isTextField)
-    .flatMap(({ backendDOMNodeId = [] }) => backendDOMNodeId);
-  const secrets = await findSecrets(context, textFields);
+  const read = (await readNodes(context)) ?? (await readNodes(context));
+  if (!read) {
+    throw new AgentBrowserError(
+      'unavailable',
+      'the page changed while it was read, so nothing was returned. Call browser_snapshot again.',
+    );
+  }
   const advice = clicksByCoordinates
     ? 'take a screenshot and click by coordinates'
     : 'call browser_look to see it';
   const frameNote = `content not listed: ${advice}`;
-  return formatAgentSnapshot(nodes, { scope, frameNote, secrets });
+  return formatAgentSnapshot(read.nodes, { scope, frameNote, secrets: read.secrets });
+}
+
+/** Returns undefined if another page has replaced this one meanwhile. */
+async function readNodes(context: ActionContext) {
+  const { loaderId } = await currentDocument(context);
+  await sendCommand(context, 'Accessibility.enable');
+  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
+  const secrets = await findSecrets(context);
+  // The secrets of the next page say nothing about the texts of this one.
+  const isSamePage = (await currentDocument(context)).loaderId === loaderId;
+  return secrets && isSamePage ? { nodes, secrets } : undefined;
 }
 
 /** Returns a note that replaces the page's text if the page is a PDF file. */

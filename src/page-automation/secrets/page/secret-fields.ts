@@ -230,5 +230,11 @@ export function secretFields(near: readonly Node[] = []) {
     return [...elements];
   }
 
-  return { isSecret, shownTexts, shownIn, hideSecrets };
+  /** Returns all fields and editors for secrets. */
+  const allSecret = (): readonly Element[] =>
+    [...trees]
+      .flatMap((tree) => [...tree.querySelectorAll(`${TEXT_FIELD}, [contenteditable]`)])
+      .filter(isSecret);
+
+  return { isSecret, allSecret, shownTexts, shownIn, hideSecrets };
 }
