@@ -569,6 +569,7 @@ test('offers the tools that have arrived if the server does not send the others'
     ['fails while there are no tools yet', { third: 500 }, 'search,buy', 'connected', 3],
     ['sends a cursor twice', {}, 'search,buy,pay', 'connected', 3],
     ['fails later', { second: 500 }, 'search,buy,pay', 'unavailable', 2],
+    ['takes no more requests for now', { second: 429 }, 'search,buy,pay', 'unavailable', 2],
     ['refuses a page', { third: 403 }, 'search,buy', 'connected', 3],
     ['repeats a page', { second: { ...pages.first, nextCursor: 'x' } }, 'search', 'connected', 2],
   ] as const) {

@@ -39,6 +39,7 @@ export interface ToolListsOptions {
 /** Limits for a server that never ends its list. */
 const MAX_PAGES = 100;
 const MAX_LIST_MS = 120_000;
+const TOO_MANY_REQUESTS = 429;
 
 type PageOutcome =
   { readonly kind: 'ok'; readonly result: Readonly<Record<string, unknown>> } | AuthedFailure;
@@ -129,7 +130,8 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     failure: AuthedFailure,
   ): boolean {
     if (arrived.size === 0 || isTerminalAuthOutcome(failure)) return false;
-    return failure.kind === 'rpc_error' || state.tools.length === 0;
+    const isRefusal = failure.kind === 'rpc_error' && failure.status !== TOO_MANY_REQUESTS;
+    return isRefusal || state.tools.length === 0;
   }
 
   /** Lists the tools and publishes them. `purpose` is the start of the log line after a failure. */
