@@ -176,16 +176,24 @@ test('asks at once, but signs out only when all services have started', async (t
   assert.equal(session.getState().status, 'signed-out');
 });
 
+test('signs out when the user quits while services are still starting', async (t) => {
+  const { signOut, session } = await inside(t, { servicesReady: new Promise(() => {}) });
+  void signOut.signOutAndReturnToGate();
+  await setImmediate();
+  await signOut.finishForQuit();
+  assert.equal(session.getState().status, 'signed-out');
+});
+
 test('lets the app wait until a confirmed sign-out is complete', async (t) => {
   const harness = Promise.withResolvers<void>();
   const { signOut, session, wall, folders } = await inside(t, {
     stopHarnessBehindTheWall: () => harness.promise,
     openSignInGate: () => new Promise(() => {}),
   });
-  await signOut.waitUntilFinished();
+  await signOut.finishForQuit();
   void signOut.signOutAndReturnToGate('erase');
   await t.waitFor(() => assert.equal(wall.admitted, false));
-  const left = signOut.waitUntilFinished();
+  const left = signOut.finishForQuit();
   harness.resolve();
   await left;
   assert.equal(session.getState().status, 'signed-out');

@@ -18,8 +18,11 @@ export interface SignOut {
   readonly running: boolean;
   /** Asks the user to confirm first. Never rejects: errors are shown to the user. */
   signOutAndReturnToGate(gesture?: SignOutGesture): Promise<void>;
-  /** Resolves when a confirmed sign-out is complete. The app must not quit before. */
-  waitUntilFinished(): Promise<void>;
+  /**
+   * Call when the app quits, which must wait for the result. Resolves when a confirmed sign-out is
+   * complete. It no longer waits for services that are still starting.
+   */
+  finishForQuit(): Promise<void>;
 }
 
 export interface SignOutOptions {
@@ -65,6 +68,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
    * Created when the user has confirmed. Resolves when the sign-out and the deletion are complete.
    */
   let completion: PromiseWithResolvers<void> | undefined;
+  const quitBegun = Promise.withResolvers<void>();
 
   return Object.freeze<SignOut>({
     get running() {
@@ -83,7 +87,10 @@ export function createSignOut(options: SignOutOptions): SignOut {
       }
       options.onFinished();
     },
-    waitUntilFinished: async () => completion?.promise,
+    async finishForQuit() {
+      quitBegun.resolve();
+      await completion?.promise;
+    },
   });
 
   async function signOutOnce(gesture: SignOutGesture): Promise<void> {
@@ -92,7 +99,7 @@ export function createSignOut(options: SignOutOptions): SignOut {
       async prepare() {
         completion = Promise.withResolvers();
         options.showLeaving();
-        await options.servicesReady;
+        await Promise.race([options.servicesReady, quitBegun.promise]);
       },
       raiseWall: options.raiseSignInWall,
       stopHarness: options.stopHarnessBehindTheWall,

@@ -214,7 +214,7 @@ export function createAccount(
   harness.addServices(() => ({ gatewayBroker: gateway.server, gatewayBrokerConnection }));
   quitSteps.synchronous.push(creditUsageSignal.dispose);
   quitSteps.parallel.push(gateway.stop, async () => {
-    await signOut.waitUntilFinished();
+    await signOut.finishForQuit();
     await background.settled(LAST_REQUESTS_TIMEOUT_MS);
   });
 
