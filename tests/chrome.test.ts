@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type Chrome, launchChrome } from '../peers/chrome/main.ts';
 import { createHarnessControl } from '../peers/harness/control.ts';
 import { startWebSites } from '../peers/web-sites/main.ts';
@@ -82,6 +83,24 @@ test('lets the agent use the user’s own Chrome after the set-up', async (t) =>
       const second = click();
       await user.clicks('不允许');
       assert.match(await second, /^Error \(user-denied\): .* in Orvane AI/);
+    });
+
+    await t.test('asks again in the app before it always allows a site', async () => {
+      const [, ref] = /\[ref=(e\d+)\]/.exec(await call('find', { query: 'greet' })) ?? [];
+      const clicked = call('computer', { action: 'left_click', ref });
+      await callPageApi('chromeBridge.openExtensionSettings()');
+      await chrome.at('permissions.html').evaluate(`(async () => {
+        const [{ id }] = await chrome.tabs.query({ url: 'http://tea.test/*' });
+        await chrome.tabs.update(id, { active: true });
+      })()`);
+      const notice = '你在 Chrome 中的回答在这里确认后才会生效';
+      await until('the question in the app', async () => {
+        await chrome.at('tea.test/form').clicks('始终允许此网站');
+        await sleep(1000);
+        return (await user.text()).includes(notice);
+      });
+      await user.clicks('始终允许此网站');
+      assert.match(await clicked, /^Clicked element/);
     });
 
     await t.test('opens an address from the user’s question in Chrome', async () => {
