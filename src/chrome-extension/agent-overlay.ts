@@ -24,8 +24,11 @@ export interface AgentOverlay {
 
 /** After a button appears or moves, it ignores clicks for this time: they were meant for what was there. */
 const SETTLE_MS = 400;
-/** If the page is busy for longer, its animations can cover the question meanwhile. */
-const BUSY_MS = 100;
+/**
+ * If the page is busy for longer, its animations can cover the question meanwhile. Many honest pages
+ * are busy for some 100 ms again and again.
+ */
+const BUSY_MS = 150;
 /** The message of an invalid field fades in, and is still invisible after this time. */
 const FIELD_MESSAGE_MS = 100;
 const GAP = 12;
@@ -40,6 +43,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   let cardSince = 0;
   /** When the page last could have covered the question without any report of it. */
   let unsafeAt = 0;
+  let shownHint: 'covered' | 'unsafe' | undefined;
   let cardBox = '';
   let nextFrame = 0;
   let lastFrame = 0;
@@ -120,7 +124,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
         visibleSince.delete(target);
       } else if (!visibleSince.has(target)) {
         visibleSince.set(target, performance.now());
-        if (target === card) showHint();
+        if (target === card && shownHint === 'covered') showHint();
       }
     }
   }, watch);
@@ -153,7 +157,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   }
   function followCard(): void {
     cancelAnimationFrame(nextFrame);
-    if (card.hidden || !host.isConnected) return;
+    if (card.hidden || host.hidden || !host.isConnected) return;
     noteCardBox();
     // Otherwise, the observer looks only ten times a second, and misses a cover that flickers.
     watchVisibility();
@@ -246,7 +250,8 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   }
 
   /** Tells the user why they have to answer in the app, or removes the hint. */
-  function showHint(reason?: 'covered' | 'unsafe'): void {
+  function showHint(reason?: typeof shownHint): void {
+    shownHint = reason;
     const isChosen = view?.session?.confirm?.chosenInChrome !== undefined;
     const shown = reason ?? (isChosen ? 'unconfirmed' : undefined);
     setText(hint, shown && PAGE_TEXTS[shown][view?.locale ?? 'zh']);
