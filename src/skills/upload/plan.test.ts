@@ -146,6 +146,21 @@ test('warns before an upload replaces what a colleague has changed', async (t) =
     state.sentFiles = new Map([['a', sent]]);
     assert.deepEqual(await material(), expected);
   }
+
+  // Another change while the user decides needs another answer.
+  state.sentFiles = new Map();
+  const { digest } = (await plan()).plan;
+  state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'a.txt', 'theirs again')];
+  assert.notEqual((await plan()).plan.digest, digest);
+  // The upload would find the file under these names, too.
+  state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'A.txt', 'theirs')];
+  assert.deepEqual(await material(), ['warn', 'local', 'a.txt']);
+  state.nodes = [
+    node('f', null, 'Prices'),
+    node('other', 'f', 'a.txt'),
+    node('a', 'f', 'a (2).txt', 'theirs'),
+  ];
+  assert.deepEqual(await material(), ['warn', 'local', 'a.txt']);
 });
 
 test('numbers files whose names would be equal in Team Space', async (t) => {

@@ -14,7 +14,7 @@ import { createNodeTree, type NodeTree } from './node-tree.ts';
 import type { StageFailure, UploadFailureReason } from './records.ts';
 import { materialKey, type UploadMaterial } from './source-record.ts';
 import { contentHashOf, isAlreadyUploaded, type SurveyedFile } from './survey.ts';
-import { findFreeName, toTeamSpaceName } from './target-names.ts';
+import { toTeamSpaceName } from './target-names.ts';
 
 export interface UploadSpaces {
   readonly teamSpace: Pick<MyFilesService, 'list' | 'createFolder'> &
@@ -173,7 +173,7 @@ async function send(
     const key = materialKey(material);
     const target: FileTarget = {
       folderId: home.id,
-      name: findName(tree, home.id, toTeamSpaceName(name), isFree).name,
+      name: tree.findName(home.id, toTeamSpaceName(name), isFree).name,
       earlier: earlier && isFree(earlier) ? earlier : undefined,
       mayReplace: earlier !== undefined && isOurs(earlier),
       mayUseDuplicate: (node) => isFree(node) && isShort(node) && !teamMaterials.has(node.id),
@@ -219,7 +219,7 @@ async function send(
         parent = await findOrCreateFolder(space, parent.id, part, shownAs);
       }
       const isFile = ({ kind }: MyFileNode) => kind === 'file';
-      const { name: free, node } = findName(tree, parent.id, file.target.at(-1) ?? '', isFile);
+      const { name: free, node } = tree.findName(parent.id, file.target.at(-1) ?? '', isFile);
       const target: FileTarget = {
         root: material.source === 'local' ? material.ref : undefined,
         folderId: parent.id,
@@ -277,7 +277,7 @@ async function findOrCreateFolder(
 ): Promise<MyFileNode> {
   const isUsable = (node: MyFileNode) => node.kind === 'folder' && mayUse(node);
   for (let attempt = 1; ; attempt += 1) {
-    const { name, node } = findName(tree, parentId, wanted, isUsable);
+    const { name, node } = tree.findName(parentId, wanted, isUsable);
     if (node) return node;
     await beforeCreation(name);
     const made = await teamSpace.createFolder(parentId, name);
@@ -291,24 +291,6 @@ async function findOrCreateFolder(
     if (list?.kind !== 'live') throw stop(made.kind, shownAs);
     for (const each of list.listing.nodes) if (each.parentId === parentId) tree.put(each);
   }
-}
-
-/**
- * Returns the first name, with a number if necessary, that is free or belongs to a node that may be
- * used, and that node. Every upload finds the same one.
- */
-function findName(
-  tree: NodeTree,
-  parentId: string | null,
-  wanted: string,
-  mayUse: (node: MyFileNode) => boolean,
-): { readonly name: string; readonly node: MyFileNode | undefined } {
-  const existing = new Map(tree.children(parentId).map((node) => [node.name.toLowerCase(), node]));
-  const name = findFreeName(wanted, (candidate) => {
-    const node = existing.get(candidate);
-    return node !== undefined && !mayUse(node);
-  });
-  return { name, node: existing.get(name.toLowerCase()) };
 }
 
 interface FileTarget {

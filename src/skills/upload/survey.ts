@@ -43,7 +43,7 @@ export interface MaterialFacts {
   readonly teamSpace?: TeamSpaceFacts;
   /** The files that Team Space does not have yet. */
   readonly pending: ReadonlyMap<string, FileTotals>;
-  /** Hash of each material's files. */
+  /** Hash of each material's files, and of the colleagues' versions that they would replace. */
   readonly revisions: ReadonlyMap<string, string>;
   /** Path of a file in the material that colleagues have changed, and that would be replaced. */
   readonly overwritten: ReadonlyMap<string, string>;
@@ -118,14 +118,18 @@ export async function surveyMaterials(
       files.push(file.size <= maxFileBytes ? await withHash(file) : file);
     }
     surveys.set(key, { ...survey, files });
-    revisions.set(key, revisionOf(files));
     const earlier = link?.materials.get(key);
     const isUploaded = (file: SurveyedFile) =>
-      isAlreadyUploaded(file, tree.find(earlier, file.target), sentFiles);
+      isAlreadyUploaded(file, tree.findFile(earlier, file.target), sentFiles);
     pending.set(key, totalsOfFiles(files.filter((file) => !isUploaded(file))));
-    const changed = files.find((file) =>
-      isChangedByColleague(file, tree.find(sent.get(key), file.target), sentFiles),
-    );
+    const theirs = new Map<SurveyedFile, string>();
+    for (const file of files) {
+      const node = tree.findFile(sent.get(key), file.target);
+      const version = colleaguesVersion(file, node, sentFiles);
+      if (version !== undefined) theirs.set(file, version);
+    }
+    revisions.set(key, revisionOf(files, theirs));
+    const [changed] = theirs.keys();
     if (changed) overwritten.set(key, changed.segments.join('/'));
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
@@ -140,7 +144,7 @@ export function newBytesOf(
   tree: NodeTree,
 ): number {
   const isNew = ({ target, size }: SurveyedFile) => {
-    const node = tree.find(earlier, target);
+    const node = tree.findFile(earlier, target);
     return node?.kind !== 'file' || node.byteSize !== size;
   };
   return totalsOfFiles(files.filter(isNew)).byteSize;
@@ -167,16 +171,17 @@ export function isAlreadyUploaded(
   return hash === sent?.sha256 && node.sha256 !== sent.replaces;
 }
 
-/** Returns true if an upload would replace a version that this computer has not sent. */
-function isChangedByColleague(
+/** Returns the hash of the version that an upload would replace if this computer has not sent it. */
+function colleaguesVersion(
   file: SurveyedFile,
   node: MyFileNode | undefined,
   sentFiles: SentFiles,
-): boolean {
-  if (node?.kind !== 'file' || node.sha256 === null) return false;
-  if (isAlreadyUploaded(file, node, sentFiles)) return false;
+): string | undefined {
+  if (node?.kind !== 'file' || node.sha256 === null) return undefined;
+  if (isAlreadyUploaded(file, node, sentFiles)) return undefined;
   const sent = sentFiles.get(node.id);
-  return node.sha256 !== sent?.sha256 && node.sha256 !== sent?.replaces;
+  const isOurs = node.sha256 === sent?.sha256 || node.sha256 === sent?.replaces;
+  return isOurs ? undefined : node.sha256;
 }
 
 /** Returns undefined for a file that is too large or cannot be read. */
@@ -192,11 +197,16 @@ async function withHash(file: SurveyedFile): Promise<SurveyedFile> {
   return { ...file, origin: { ...origin, sha256 } };
 }
 
-function revisionOf(files: readonly SurveyedFile[]): string {
+/** Includes the colleagues' versions, so that the user is asked again if one of them changes. */
+function revisionOf(
+  files: readonly SurveyedFile[],
+  theirs: ReadonlyMap<SurveyedFile, string>,
+): string {
   const facts = files.map((file) => ({
     path: file.segments,
     size: file.size,
     sha256: contentHashOf(file) ?? null,
+    replaces: theirs.get(file),
   }));
   return sha256Of(JSON.stringify(facts));
 }
