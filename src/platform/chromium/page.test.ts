@@ -635,7 +635,9 @@ test('reports how a renderer process ended, and recovers its page', async (t) =>
   process.kill(graphics.id, 'SIGSEGV');
   await eventually(() => lost.length === 3);
   assert.ok(Object.keys(await browser.host.graphicsStatus()).length > 0);
-  const crash = { reason: 'crashed', exitCode: 5 };
+  const exitCode = losses[0]?.exitCode ?? 0;
+  assert.ok([4, 5].includes(exitCode), 'SIGILL with the sandbox, or SIGTRAP without');
+  const crash = { reason: 'crashed', exitCode };
   assert.deepEqual(losses, [crash, crash]);
   const ofPage = { type: 'page', ...crash, guest: false };
   assert.deepEqual(lost, [
