@@ -9,7 +9,12 @@ import {
 } from '../../common/records.ts';
 import { type ModelProfile, type ReasoningEfforts, THINKING_LEVELS } from './connection.ts';
 import { gatewayErrorCode } from './failures.ts';
-import { describeUpstreamFailure, type GatewayAccess, requestFromGateway } from './upstream.ts';
+import {
+  describeUpstreamFailure,
+  type GatewayAccess,
+  requestFromGateway,
+  requireFromGateway,
+} from './upstream.ts';
 
 /** How the last attempt to get the models ended. */
 export type CatalogOutcome =
@@ -72,7 +77,7 @@ export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelC
       log('[broker] nobody is signed in; the model catalog stays empty until someone is');
       return noModels({ kind: 'signed-out' });
     }
-    const { statusCode: status = 0 } = response;
+    const { statusCode: status = 0 } = requireFromGateway(response);
     const body = await text(limitBody(response));
     if (status < 200 || status > 299) {
       const code = gatewayErrorCode(body);

@@ -18,7 +18,12 @@ import {
   sendErrorMessage,
 } from './failures.ts';
 import type { GatewayRoute } from './routes.ts';
-import { describeUpstreamFailure, type GatewayAccess, requestFromGateway } from './upstream.ts';
+import {
+  describeUpstreamFailure,
+  type GatewayAccess,
+  requestFromGateway,
+  requireFromGateway,
+} from './upstream.ts';
 
 export interface RelayOptions extends GatewayAccess {
   readonly locale: () => Language;
@@ -91,9 +96,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
       const received = await requestFromGateway(token, options, url, outgoing);
       if (!received) return refuse('not_signed_in');
       // A tool may return a web page, but a model never does.
-      if (!route.reword || !isForeignPage(received)) return received;
-      received.destroy();
-      throw new Error(`HTTP ${received.statusCode} from another server`);
+      return route.reword ? requireFromGateway(received) : received;
     } catch (error) {
       if (callerSignal.aborted) {
         logEnd(undefined);
@@ -149,16 +152,6 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
   }
   logEnd(status, trace);
   return true;
-}
-
-/**
- * Returns true for a redirect or a web page in place of a result or refusal: the networks of hotels
- * and trains ask for a sign-in like this, and the web filters of companies block addresses.
- */
-function isForeignPage({ statusCode = 0, headers }: IncomingMessage): boolean {
-  if (statusCode >= 300 && statusCode <= 399) return true;
-  const isWebPage = /^text\/html\b/i.test(headers['content-type'] ?? '');
-  return isWebPage && (statusCode < 300 || statusCode === 401 || statusCode === 403);
 }
 
 async function accessToken({ getAccessToken, log }: RelayOptions): Promise<string | null> {

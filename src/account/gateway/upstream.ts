@@ -38,6 +38,21 @@ export async function requestFromGateway(
   return result.kind === 'answered' ? result.response : undefined;
 }
 
+/**
+ * Returns the response, but throws for a redirect or a web page in place of a result or refusal: the
+ * networks of hotels and trains ask for a sign-in like this, and the web filters of companies block
+ * addresses.
+ */
+export function requireFromGateway(response: IncomingMessage): IncomingMessage {
+  const { statusCode = 0, headers } = response;
+  const isRedirect = statusCode >= 300 && statusCode <= 399;
+  const isWebPage = /^text\/html\b/i.test(headers['content-type'] ?? '');
+  const mayBePage = statusCode < 300 || statusCode === 401 || statusCode === 403;
+  if (!isRedirect && !(isWebPage && mayBePage)) return response;
+  response.destroy();
+  throw new Error(`HTTP ${statusCode} from another server`);
+}
+
 /** Returns a short reason for a request that could not be sent. */
 export function describeUpstreamFailure(error: unknown): string {
   if (error instanceof Error && error.name === 'AbortError') return 'timed out';
