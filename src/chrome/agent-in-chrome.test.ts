@@ -128,6 +128,8 @@ test('the agent works in a real Chrome, in the background', async (t) => {
         <script>oninput = ({ target }) => parent.postMessage(target.type + target.value, '*')</script>\`;
       onmessage = ({ data }) => { heard = data; };
     `);
+      const isLoaded = () => page.evaluate('letter.contentDocument.body?.isContentEditable');
+      await until('the frame', isLoaded);
       const click = (y: number, x = 20) =>
         call('computer', { action: 'left_click', coordinate: [x, y] });
       const type = () => call('computer', { action: 'type', text: 'tea' });

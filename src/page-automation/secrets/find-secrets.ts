@@ -1,8 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
-import { isNodeGone } from '../actions/elements.ts';
-import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
-import { type ActionContext, sendCommand } from '../actions/page-host.ts';
+import type { ActionContext } from '../actions/page-host.ts';
+import { callWithClosedTrees } from './closed-trees.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
 /** What the agent must not read on a page. */
@@ -20,21 +19,8 @@ const FIND_SECRETS = pageFunction(new URL('page/find-secrets.ts', import.meta.ur
  * command for each field would take seconds on a page with thousands of them.
  */
 export async function findSecrets(context: ActionContext): Promise<PageSecrets | undefined> {
-  const executionContextId = await isolatedWorld(context);
-  const resolve = async (backendNodeId: number) => {
-    const node = { backendNodeId, executionContextId };
-    const { object } = await sendCommand(context, 'DOM.resolveNode', node);
-    return object;
-  };
-  const ignoreGone = (error: unknown) => {
-    if (!isNodeGone(error)) throw error;
-  };
-  const trees = (await closedTreesOf(context)).map((tree) => resolve(tree).catch(ignoreGone));
-  const present = (await Promise.all(trees)).filter((tree) => tree !== undefined);
-  const { result } = await sendCommand(context, 'Runtime.callFunctionOn', {
+  const { result } = await callWithClosedTrees(context, {
     functionDeclaration: FIND_SECRETS,
-    arguments: present.map(({ objectId }) => ({ objectId: objectId ?? '' })),
-    executionContextId,
     // Unlike plain data, this includes the node IDs of elements.
     serializationOptions: {
       serialization: 'deep',
@@ -54,15 +40,4 @@ function valuesIn(
   list: Protocol.Runtime.DeepSerializedValue | undefined,
 ): readonly Protocol.Runtime.DeepSerializedValue[] {
   return Array.isArray(list?.value) ? list.value : [];
-}
-
-/** Returns the node IDs of the trees in closed components, which page functions cannot find. */
-async function closedTreesOf(context: ActionContext): Promise<readonly number[]> {
-  const options = { computedStyles: [] };
-  const { documents, strings } = await sendCommand(context, 'DOMSnapshot.captureSnapshot', options);
-  const { shadowRootType, backendNodeId } = documents[0]?.nodes ?? {};
-  return (shadowRootType?.index ?? []).flatMap((node, place) => {
-    const type = strings[shadowRootType?.value[place] ?? -1];
-    return type === 'closed' ? (backendNodeId?.[node] ?? []) : [];
-  });
 }

@@ -1,6 +1,8 @@
 import { evaluate } from '../actions/evaluate.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
+import { AgentBrowserError } from '../agent-browser-error.ts';
+import { callWithClosedTrees } from './closed-trees.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
 const MASK_SECRETS = pageFunction(new URL('page/mask-secrets.ts', import.meta.url), SECRET_FIELDS);
@@ -10,12 +12,18 @@ export async function withMaskedSecrets<Picture>(
   context: ActionContext,
   take: () => Promise<Picture>,
 ): Promise<Picture> {
-  await evaluate(context, MASK_SECRETS, [true]);
+  const masked = await callWithClosedTrees(context, { functionDeclaration: MASK_SECRETS });
+  if (masked.exceptionDetails) {
+    throw new AgentBrowserError(
+      'unavailable',
+      'the page cannot be captured without its passwords. Use browser_snapshot to read it.',
+    );
+  }
   try {
     return await take();
   } finally {
     // The user must see the page as before, even if the request was cancelled.
     const always = { ...context, signal: new AbortController().signal };
-    await evaluate(always, MASK_SECRETS, [false]).catch(() => {});
+    await evaluate(always, '() => globalThis.unmaskSecrets?.()', []).catch(() => {});
   }
 }

@@ -58,11 +58,15 @@ test('recognizes fields for passwords by their purpose, name or whole label', as
 
 test('masks a shown password in screenshots, but not for the user', async () => {
   const page = await pages.open(`<input type=password id=secret value=hunter-one>
-    <input id=guest value=Ann><p id=said></p>`);
+    <input id=guest value=Ann><p id=said></p><x-field></x-field><script>
+      kept = document.querySelector('x-field').attachShadow({ mode: 'closed' });
+      kept.innerHTML = '<input name=password value=hunter-two>';
+    </script>`);
+  const elements = '[secret, guest, said, kept.firstChild]';
   await read(page);
   await page.evaluate('secret.type = "text"; said.textContent = "It is hunter-one."');
   const seen = () =>
-    page.evaluate('[secret, guest, said].map((each) => getComputedStyle(each).webkitTextSecurity)');
+    page.evaluate(`${elements}.map((each) => getComputedStyle(each).webkitTextSecurity)`);
   const { command } = page.host;
   const inPicture: unknown[] = [];
   const host: typeof page.host = {
@@ -73,8 +77,8 @@ test('masks a shown password in screenshots, but not for the user', async () => 
     },
   };
   await captureInCssPixels({ host, tab: page.tab, signal: new AbortController().signal }, {});
-  assert.deepEqual(inPicture, [['disc', 'none', 'disc']]);
-  assert.deepEqual(await seen(), ['none', 'none', 'none']);
+  assert.deepEqual(inPicture, [['disc', 'none', 'disc', 'disc']]);
+  assert.deepEqual(await seen(), ['none', 'none', 'none', 'none']);
 });
 
 test('remembers a password that the user typed before the agent looked', async () => {

@@ -7,20 +7,19 @@ declare global {
 /** Provided by `pageFunction`. */
 declare const secretFields: typeof SecretFields;
 
-/** Shows the passwords on the page as dots, or as they were before. */
-export function maskSecrets(masked: boolean): void {
+/** Shows the passwords on the page as dots until `unmaskSecrets` is called. */
+export function maskSecrets(...closedTrees: readonly ShadowRoot[]): void {
   const TIMEOUT_MS = 10_000;
   const PROPERTY = '-webkit-text-security';
   globalThis.unmaskSecrets?.();
-  globalThis.unmaskSecrets = undefined;
-  if (!masked) return;
-  const styles = secretFields()
+  const styles = secretFields(closedTrees)
     .shownIn()
     .map(({ style }) => style);
   const before = styles.map((style) => style.getPropertyValue(PROPERTY));
   for (const style of styles) style.setProperty(PROPERTY, 'disc', 'important');
   const unmask = () => {
     clearTimeout(deadline);
+    globalThis.unmaskSecrets = undefined;
     for (const [index, style] of styles.entries()) style.setProperty(PROPERTY, before[index] ?? '');
   };
   // If the app loses the connection, the user must still be able to see the password.

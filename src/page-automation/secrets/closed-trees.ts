@@ -1,0 +1,41 @@
+import type { Protocol } from 'devtools-protocol';
+import { isNodeGone } from '../actions/elements.ts';
+import { isolatedWorld } from '../actions/isolated-world.ts';
+import { type ActionContext, sendCommand } from '../actions/page-host.ts';
+
+/**
+ * Calls a function in the page with the trees of all closed components, which it could not find by
+ * itself.
+ */
+export async function callWithClosedTrees(
+  context: ActionContext,
+  call: Protocol.Runtime.CallFunctionOnRequest,
+): Promise<Protocol.Runtime.CallFunctionOnResponse> {
+  const executionContextId = await isolatedWorld(context);
+  const resolve = async (backendNodeId: number) => {
+    const node = { backendNodeId, executionContextId };
+    const { object } = await sendCommand(context, 'DOM.resolveNode', node);
+    return { objectId: object.objectId ?? '' };
+  };
+  const ignoreGone = (error: unknown) => {
+    if (!isNodeGone(error)) throw error;
+  };
+  const nodes = await closedTreesOf(context);
+  const trees = await Promise.all(nodes.map((node) => resolve(node).catch(ignoreGone)));
+  return sendCommand(context, 'Runtime.callFunctionOn', {
+    ...call,
+    arguments: trees.filter((tree) => tree !== undefined),
+    executionContextId,
+  });
+}
+
+/** Returns the node IDs of the trees. */
+async function closedTreesOf(context: ActionContext): Promise<readonly number[]> {
+  const options = { computedStyles: [] };
+  const { documents, strings } = await sendCommand(context, 'DOMSnapshot.captureSnapshot', options);
+  const { shadowRootType, backendNodeId } = documents[0]?.nodes ?? {};
+  return (shadowRootType?.index ?? []).flatMap((node, place) => {
+    const type = strings[shadowRootType?.value[place] ?? -1];
+    return type === 'closed' ? (backendNodeId?.[node] ?? []) : [];
+  });
+}
