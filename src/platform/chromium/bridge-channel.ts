@@ -41,7 +41,9 @@ export type KeyboardReport =
   | { readonly type: 'press' }
   /** The user has scrolled or zoomed with a finger, which also gives the page the focus. */
   | { readonly type: 'touch-scroll' }
-  /** The page receives keys, or has received none for a moment. */
+  /** The page has received a key. */
+  | { readonly type: 'key' }
+  /** Repeated while the user types in the page, until they pause. */
   | { readonly type: 'typing'; readonly typing: boolean }
   | ({ readonly type: 'stray-key' } & InterceptedKey)
   /** The page was left. Reported by the process. */

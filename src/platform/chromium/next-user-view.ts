@@ -24,7 +24,7 @@ export type KeyboardEvent<Page extends PageInView> =
   /** The page has received the focus, such as by a touch or the Tab key. */
   | { readonly type: 'focus'; readonly page: Page }
   /** The page has received a click or a key. */
-  | { readonly type: 'press' | 'typing'; readonly page: Page }
+  | { readonly type: 'press' | 'key'; readonly page: Page }
   /** The last touch was the beginning of a scroll. */
   | { readonly type: 'touch-scroll' }
   /** The view was hidden or closed. */
@@ -61,7 +61,7 @@ export function nextUserView<Page extends PageInView>(
       return event.page.view === state.clickedByAgent
         ? { ...state, clickedByAgent: undefined }
         : { ...state, user: event.page, before: undefined };
-    case 'typing':
+    case 'key':
       return isBorrowers(event.page) ? state : { ...state, user: event.page, before: undefined };
     case 'touch-scroll':
       return before ? { ...state, ...before, before: undefined } : state;

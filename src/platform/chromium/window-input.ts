@@ -33,11 +33,13 @@ export interface AgentInput {
   send<Result>(view: View, input: () => Promise<Result>, options?: InputOptions): Promise<Result>;
   /** Call when a page receives keys, or has received none for a moment. */
   setTyping(page: TypedPage, isTyping: boolean): void;
-  /**
-   * Call with a user's key that no page has received. It is sent to the user's page, unless the
-   * agent sent the same key.
-   */
+  /** Call with a user's key that no page has received. It is sent to the user's page. */
   returnKey(intercepted: InterceptedKey): void;
+  /**
+   * Runs the work, which gives the keyboard to the user's page. Keys that the user presses meanwhile
+   * arrive there afterwards.
+   */
+  holdKeys(work: () => Promise<void>): Promise<void>;
 }
 
 /** A page or frame, or the outer page. */
@@ -59,6 +61,7 @@ export function createAgentInput({
   views,
   enqueue: enqueueMove,
   lend,
+  giveBack,
   userView,
 }: {
   readonly views: ReadonlyMap<View, KeyboardFrames>;
@@ -70,14 +73,17 @@ export function createAgentInput({
     clicks: boolean,
     work: () => Promise<Result>,
   ) => Promise<Result>;
+  /** Gives the keyboard to the user's page by `holdKeys`. */
+  readonly giveBack: () => void;
+  /** Returns the view of the user's page, unless something else in the window has the keyboard. */
   readonly userView: () => View | undefined;
 }): AgentInput {
   /** Pages in which the user types. */
   const typing = new Set<TypedPage>();
   let typingReport = Promise.withResolvers<void>();
   const enqueue = createQueue();
-  let isBorrowed = false;
-  let returnedAt = Number.NEGATIVE_INFINITY;
+  let isIntercepting = false;
+  let releasedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
   const interceptedKeys: InterceptedKey[] = [];
 
@@ -118,9 +124,11 @@ export function createAgentInput({
   async function returnKeys(): Promise<void> {
     const deadline = performance.now() + INPUT_TIMEOUT_MS;
     const view = userView();
+    // Nobody would receive them, and they would be intercepted again and again.
+    if (!view) interceptedKeys.length = 0;
     while (view && interceptedKeys.length > 0 && performance.now() < deadline) {
       const keys = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
-      if (isBorrowed) await interceptKeys(view, { pressed: keys.map(({ key }) => key.key) });
+      if (isIntercepting) await interceptKeys(view, { pressed: keys.map(({ key }) => key.key) });
       const { session } = view;
       await waitAtMost(
         INPUT_TIMEOUT_MS,
@@ -129,42 +137,50 @@ export function createAgentInput({
     }
   }
 
+  /** Runs the work while the user's keys are intercepted, and then sends them to the user's page. */
+  async function whileIntercepting<Result>(
+    view: View | undefined,
+    expected: ExpectedKeys,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    isIntercepting = true;
+    await interceptKeys(view, expected);
+    try {
+      return await work();
+    } finally {
+      await returnKeys();
+      await releaseKeys();
+      isIntercepting = false;
+      releasedAt = performance.now();
+      await returnKeys();
+    }
+  }
+
   return {
     async send(view, input, { key, releasedKey, clicks = false, isUrgent = false } = {}) {
       const deadline = performance.now() + PAUSE_TIMEOUT_MS;
       const expected = { pressed: key === undefined ? [] : [key], released: releasedKey };
-
       /** Returns undefined if the user has begun to type. */
-      const sendNow = () =>
-        enqueueMove(async () => {
-          ownKey = key;
-          isBorrowed = true;
-          await interceptKeys(view, expected);
-          try {
-            // An input method also receives keys that are intercepted.
-            if (!isUrgent && isTypingElsewhere(view) && performance.now() < deadline) return;
-            return await lend(view, clicks, async () => {
-              const result = input();
-              await waitAtMost(INPUT_TIMEOUT_MS, result);
-              // All further keys are the user's. Besides, the page has reported by then what the
-              // input has caused, and that will not count as the user's.
-              await interceptKeys(undefined, NO_KEYS);
-              // Wrapped in an object, so that a page that hangs does not block the queue.
-              return { result };
-            });
-          } finally {
-            await returnKeys();
-            await releaseKeys();
-            isBorrowed = false;
-            returnedAt = performance.now();
-            await returnKeys();
-          }
+      const sendNow = async () => {
+        // An input method also receives keys that are intercepted.
+        if (!isUrgent && isTypingElsewhere(view) && performance.now() < deadline) return;
+        return lend(view, clicks, async () => {
+          const result = input();
+          await waitAtMost(INPUT_TIMEOUT_MS, result);
+          // All further keys are the user's. Besides, the page has reported by then what the input
+          // has caused, and that will not count as the user's.
+          await interceptKeys(undefined, NO_KEYS);
+          // Wrapped in an object, so that a page that hangs does not block the queue.
+          return { result };
         });
-
+      };
       const { result } = await enqueue(async () => {
         for (;;) {
           if (!isUrgent) await untilPause(view, deadline);
-          const sent = await sendNow();
+          const sent = await enqueueMove(() => {
+            ownKey = key;
+            return whileIntercepting(view, expected, sendNow);
+          });
           if (sent) return sent;
         }
       });
@@ -177,11 +193,15 @@ export function createAgentInput({
       typingReport = Promise.withResolvers();
     },
     returnKey(intercepted) {
-      // At other times, no page would take the key, and it would be intercepted again and again.
-      const isMoving = isBorrowed || performance.now() - returnedAt < FOCUS_MOVE_MS;
-      if (!isMoving || intercepted.key.key === ownKey) return;
+      // While the focus moves, the agent's own key may also miss its page.
+      const isMoving = isIntercepting || performance.now() - releasedAt < FOCUS_MOVE_MS;
+      if (isMoving && intercepted.key.key === ownKey) return;
       interceptedKeys.push(intercepted);
-      if (!isBorrowed) void returnKeys();
+      if (!isIntercepting && interceptedKeys.length === 1) giveBack();
+    },
+    holdKeys(work) {
+      ownKey = undefined;
+      return whileIntercepting(undefined, NO_KEYS, work);
     },
   };
 }

@@ -62,7 +62,7 @@ function parseUserStep(step: Step): readonly [action: UserAction, place: Place] 
 /** Returns what the pages report during the step. */
 function eventsOf(step: Step): readonly KeyboardEvent<PageOfPlace>[] {
   const { own, web, agent } = PAGES;
-  const duringInput = (type: 'press' | 'typing', page: PageOfPlace) =>
+  const duringInput = (type: 'press' | 'key', page: PageOfPlace) =>
     [
       { type: 'borrow', view: 'agent', clicks: page === agent && type === 'press' },
       { type: 'focus', page: agent },
@@ -73,7 +73,7 @@ function eventsOf(step: Step): readonly KeyboardEvent<PageOfPlace>[] {
       { type: 'arrived' },
     ] as const;
   if (step === 'agent clicks') return duringInput('press', agent);
-  if (step === 'agent types') return duringInput('typing', agent);
+  if (step === 'agent types') return duringInput('key', agent);
   if (step === 'click web while the agent types') return duringInput('press', web);
   if (step === 'hide web' || step === 'close web') return [{ type: 'leave', view: 'web' }];
   const [action, place] = parseUserStep(step);

@@ -9,13 +9,13 @@ import {
   type KeyboardState,
   nextUserView,
 } from './next-user-view.ts';
-import type { OuterEvent } from './outer-channel.ts';
+import type { FocusReceiver, OuterEvent } from './outer-channel.ts';
 import type { View } from './view.ts';
 import type { WindowFocus } from './window-focus.ts';
 import { type AgentInput, createAgentInput } from './window-input.ts';
 
 /** Timeout for a page to take the keyboard. A page that hangs receives no keys anyway. */
-const TAKE_TIMEOUT_MS = 500;
+const TAKE_TIMEOUT_MS = 1000;
 
 /** Controls the pages in a view. */
 export type KeyboardFrames = Pick<Frames, 'run' | 'emulateFocus'>;
@@ -75,6 +75,8 @@ export function createWindowKeyboard({
    * page the focus to which the keyboard returns, though the window does not have it.
    */
   let isInBackground = false;
+  /** False while something else in the window needs the keyboard, such as a message. */
+  let isWithUser = true;
   /** The focus moves for one purpose at a time. */
   const enqueue = createQueue();
 
@@ -82,7 +84,13 @@ export function createWindowKeyboard({
     state = nextUserView(state, event);
   };
   const userView = () => state.user?.view ?? ownView;
-  const agentInput = createAgentInput({ views, enqueue, lend, userView });
+  const agentInput = createAgentInput({
+    views,
+    enqueue,
+    lend,
+    giveBack: () => void keyboard.giveBack(),
+    userView: () => (isWithUser ? userView() : undefined),
+  });
   const mainPageOf = (view: View) => [...pages].find((page) => page.view === view && !page.isFrame);
 
   /** Returns the page or frame in the view to which the keyboard belongs. */
@@ -101,7 +109,7 @@ export function createWindowKeyboard({
   }
 
   /** Handles a click or a key that the page has received. */
-  function follow(type: 'press' | 'typing', page: ConnectedPage): void {
+  function follow(type: 'press' | 'key', page: ConnectedPage): void {
     const { clickedByAgent, borrower } = state;
     apply({ type, page });
     const isByAgent = [clickedByAgent, borrower].includes(page.view);
@@ -111,10 +119,9 @@ export function createWindowKeyboard({
   }
 
   /**
-   * Moves the focus to a view, and there to the frame and the field that had it last. Returns false if
-   * something else in the window needs the keyboard, such as a message.
+   * Moves the focus to a view, and there to the frame and the field that had it last.
    */
-  async function moveTo(view: View, isForUser: boolean): Promise<boolean> {
+  async function moveTo(view: View, isForUser: boolean): Promise<FocusReceiver> {
     const focused = await view.call('focus');
     const page = receiverIn(view);
     // While its dialog is open, a page does not respond.
@@ -125,7 +132,7 @@ export function createWindowKeyboard({
       };
       await waitAtMost(TAKE_TIMEOUT_MS, take());
     }
-    return focused === 'page';
+    return focused;
   }
 
   async function moveToUser(): Promise<void> {
@@ -134,7 +141,8 @@ export function createWindowKeyboard({
     do {
       user = state.user;
       const view = userView();
-      if (view) await moveTo(view, true).catch(() => {});
+      const receiver = view && (await moveTo(view, true).catch(() => 'none'));
+      isWithUser = receiver !== 'none';
       // The user may have clicked elsewhere at the same moment.
     } while (user !== state.user);
     apply({ type: 'arrived' });
@@ -154,7 +162,7 @@ export function createWindowKeyboard({
     isInBackground ||= holders.size === 0;
     try {
       if (hides) await views.get(lender)?.emulateFocus(true);
-      if (!(await moveTo(view, false)))
+      if ((await moveTo(view, false)) !== 'page')
         throw new Error('Something else in the window holds the keyboard.');
       apply({ type: 'arrived' });
       return await work();
@@ -198,8 +206,8 @@ export function createWindowKeyboard({
       } else if (report.type === 'press') {
         focusedPages.set(view, page);
         follow('press', page);
-      } else if (report.type === 'typing') {
-        if (report.typing) follow('typing', page);
+      } else if (report.type === 'key') follow('key', page);
+      else if (report.type === 'typing') {
         agentInput.setTyping(page, report.typing);
       } else if (report.type === 'touch-scroll') {
         apply({ type: 'touch-scroll' });
@@ -231,11 +239,11 @@ export function createWindowKeyboard({
     give: (view) =>
       enqueue(() => {
         apply({ type: 'press', page: receiverIn(view) ?? unknownPage(view) });
-        return moveToUser();
+        return agentInput.holdKeys(moveToUser);
       }),
     giveBack: (work) =>
       enqueue(async () => {
-        await moveToUser();
+        await agentInput.holdKeys(moveToUser);
         await work?.();
       }),
     sendInput: agentInput.send,

@@ -17,6 +17,8 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
   const restoreFocus = followFocus((focused) => report({ type: 'focus', focused }));
   followPresses(report);
   reportTyping((typing) => report({ type: 'typing', typing }));
+  const onKey = (event: KeyboardEvent) => event.isTrusted && report({ type: 'key' });
+  addEventListener('keydown', onKey, { capture: true });
   return {
     interceptUserKeys: interceptUserKeys((key) => report({ type: 'stray-key', ...key })),
     reportFocus: () => report({ type: 'focus', focused: hasOwnFocus() }),

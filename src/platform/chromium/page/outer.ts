@@ -124,6 +124,14 @@ function updateThemeColor(): void {
   themeColor.content = isBehindMessage ? behindBackdrop(background) : background;
 }
 
+/**
+ * Call before a menu or a message opens. When it closes, the browser would focus the element that had
+ * the focus before. That may be a view that the user has left by a click.
+ */
+function forgetFocus(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
 const operations: OuterOperations = {
   ...windowOperations,
   setColors,
@@ -149,6 +157,7 @@ const operations: OuterOperations = {
     );
   },
   async showMenu(rows, position) {
+    forgetFocus();
     const chosen = await showMenu(controls, rows, position);
     sendOuterEvent({ type: 'keyboard-free' });
     return chosen;
@@ -156,6 +165,7 @@ const operations: OuterOperations = {
   async showMessage(message) {
     const dialog = createMessageDialog(message);
     document.body.append(dialog.element);
+    forgetFocus();
     dialog.element.showModal();
     updateThemeColor();
     const choice = await dialog.clickedButton;
