@@ -118,9 +118,7 @@ export function createWindowKeyboard({
     focus.update(true);
   }
 
-  /**
-   * Moves the focus to a view, and there to the frame and the field that had it last.
-   */
+  /** Moves the focus to a view, and there to the frame and the field that had it last. */
   async function moveTo(view: View, isForUser: boolean): Promise<FocusReceiver> {
     const focused = await view.call('focus');
     const page = receiverIn(view);
