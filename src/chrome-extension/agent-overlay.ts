@@ -271,6 +271,8 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     if (host.parentNode !== parent) parent.append(host);
     const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
     if (!host.matches(':popover-open') || inFront !== host) bringToFront();
+    // The page can have ended this by hiding the host for a moment.
+    else followCard();
   }
 
   function bringToFront(): void {
