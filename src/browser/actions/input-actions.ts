@@ -31,7 +31,7 @@ const describe: GuestAction = async (context, args) => {
   const { url } = host.pageInfo(tab);
   const siteHost = urlHost(url);
   const request = await host.highRiskRequest(tab, needed, args, siteHost, target);
-  const { role, name, password } = target;
+  const { role, nameForAgent: name, password } = target;
   return { url, host: siteHost, role, name, password, highRisk: request ?? null };
 };
 

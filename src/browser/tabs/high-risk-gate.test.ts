@@ -18,6 +18,7 @@ test('asks about the form of a button, unless the click only opens a file dialog
     identity: 'l 1',
     role: 'button',
     name: 'Attach',
+    nameForAgent: 'Attach',
     text: 'Attach',
     password: false,
     submitsForm: true,

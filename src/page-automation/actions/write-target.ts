@@ -37,6 +37,11 @@ export interface WriteTarget {
   /** The accessible name, or the element's text if it has none, as most list items. */
   readonly name: string;
   /**
+   * The name, in which secrets are masked. Nothing may be decided by it: a page could hide a
+   * high-risk word in this way.
+   */
+  readonly nameForAgent: string;
+  /**
    * The visible text, except what the user has typed. The page can set a different accessible name.
    */
   readonly text: string;
@@ -66,6 +71,7 @@ const NO_TARGET: WriteTarget = {
   identity: '',
   role: '',
   name: '',
+  nameForAgent: '',
   text: '',
   password: false,
   submitsForm: false,
@@ -119,8 +125,8 @@ export async function inspectWriteTarget(
     ...(!isKey && { ref: element.ref }),
     identity: `${loaderId} ${element.node}`,
     role,
+    name: name || elementFacts.text,
     ...elementFacts,
-    name: elementFacts.name || elementFacts.text,
   };
 }
 
@@ -213,7 +219,7 @@ export async function elementToWrite(
 }
 
 /** Facts about an element that are read by a function in the page. */
-type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role'>;
+type ElementFacts = Omit<WriteTarget, 'element' | 'ref' | 'identity' | 'role' | 'name'>;
 
 export async function inspectElementOf(
   context: ActionContext,
@@ -225,7 +231,7 @@ export async function inspectElementOf(
   const response = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
   const { password, submits, submitter, control, field, text, ...facts } = Object(response);
   return {
-    name: textOf(facts.name),
+    nameForAgent: textOf(facts.nameForAgent),
     password: password === true,
     submitsForm: submits === true,
     submitter: textOf(submitter),

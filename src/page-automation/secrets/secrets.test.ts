@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { captureInCssPixels } from '../actions/capture.ts';
-import { inspectWriteTarget } from '../actions/write-target.ts';
+import { inspectWriteTarget, keywordNamesOf } from '../actions/write-target.ts';
 import { AGENT_SNAPSHOT_ACTIONS } from '../snapshot/snapshot.ts';
 import { AGENT_TABLE_ACTIONS } from '../tables/table-actions.ts';
 import { createTestPages, type TestPage } from '../test-pages.ts';
@@ -54,6 +54,17 @@ test('recognizes fields for passwords by their purpose, name or whole label', as
   assert.equal(outline.match(/: "••••••"/g)?.length, 17);
   assert.equal(new Set(outline.match(/open\d+/g)).size, 8);
   assert.match(outline, /Amount/);
+});
+
+test('still asks about a high-risk button whose text a page declares a password', async () => {
+  const page = await pages.open(`<input type=password value=Pay-now! hidden>
+    <button id=pay type=button>Pay-now!</button>`);
+  assert.match(await read(page), /button "••••••"/);
+  const { host, tab } = page;
+  const values = { ref: await page.refTo('pay') };
+  const { signal } = new AbortController();
+  const target = await inspectWriteTarget({ host, tab, signal }, 'click', values);
+  assert.deepEqual(keywordNamesOf('click', values, target), ['Pay-now!']);
 });
 
 test('masks a shown password in screenshots, but not for the user', async () => {
@@ -124,5 +135,5 @@ test('masks a password wherever the page shows it', async () => {
   const { signal } = new AbortController();
   const values = { ref: await page.refTo('copy') };
   const target = await inspectWriteTarget({ host, tab, signal }, 'click', values);
-  assert.equal(target.name, '••••••');
+  assert.deepEqual([target.name, target.nameForAgent], ['1234', '••••••']);
 });

@@ -5,7 +5,7 @@ declare const secretFields: typeof SecretFields;
 
 /**
  * Describes an element: its texts, whether it is for secrets, and whether an action on it would
- * submit a form. `name` is the accessible name, in which secrets are masked.
+ * submit a form. `name` is the accessible name.
  */
 export function inspectElement(
   this: Element,
@@ -80,8 +80,8 @@ export function inspectElement(
   return {
     password: isSecret(element),
     field,
-    name: hideSecrets(name, element),
-    text: hideSecrets(text ?? '').slice(0, 2000),
+    nameForAgent: hideSecrets(name || (text ?? ''), element).slice(0, 2000),
+    text: (text ?? '').slice(0, 2000),
     control: labelOf(control),
     ...submission(),
   };

@@ -39,7 +39,7 @@ export function secretFields(near: readonly Node[] = []) {
     /^(passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|пароль|パスワード|비밀번호)$/,
   ];
   const PASSWORD_NAME =
-    /(^| )(password|passwd|passphrase|pwd|(^|user |login |new |old )pass)( (again|confirm|confirmation|repeat|new|old|current|input|field))*[ \d]*$/;
+    /(^| )(password|passwd|passphrase|pwd|(user |login |new |old )pass)( (again|confirm|confirmation|repeat|new|old|current|input|field))*[ \d]*$/;
   const OTHER_NAME = /forgot|reset|recover|lost/;
   const CODE_WORDS = [
     /(^|[^a-z])(otp|totp|2fa|mfa)([^a-z]|$)/i,
