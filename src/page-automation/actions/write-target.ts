@@ -229,9 +229,9 @@ export async function inspectElementOf(
 ): Promise<ElementFacts> {
   const values = [name, mode, CLICKABLE_SELECTOR];
   const response = await callOn(context, ref, objectId, INSPECT_ELEMENT, values);
-  const { password, submits, submitter, control, field, text, ...facts } = Object(response);
+  const { nameForAgent, password, submits, submitter, control, field, text } = Object(response);
   return {
-    nameForAgent: textOf(facts.nameForAgent),
+    nameForAgent: textOf(nameForAgent),
     password: password === true,
     submitsForm: submits === true,
     submitter: textOf(submitter),
