@@ -83,7 +83,9 @@ export function createRoutes(
     },
     'credentials/delete': {
       handle(body) {
-        credentials.delete(appIdOf(body), signedInUserId(session));
+        // A user whom the server has not named yet must not delete the secret of another one.
+        const isSignedIn = user.state.identity !== null;
+        credentials.delete(appIdOf(body), isSignedIn ? requireUserId() : null);
         return {};
       },
     },

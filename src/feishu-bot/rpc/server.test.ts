@@ -107,6 +107,10 @@ test('serves only the bot, and explains what is wrong with a request', async (t)
     [null, null, undefined],
   );
 
+  // The server has not named the user yet, who may not be the owner of the secret.
+  change('@juniper');
+  assert.match(await outcomeOf('credentials/delete', APP), /^403 signed-out: /);
+
   change(null);
   assert.match(await outcomeOf('credentials/read', { appId: 'x' }), /^400 /);
   assert.match(await outcomeOf('credentials/read', APP), /^403 signed-out: /);
