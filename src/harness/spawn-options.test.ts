@@ -21,6 +21,7 @@ test('tells the harness about the servers of this run only', () => {
     LANG: 'de',
     PATH: '/usr/bin',
     NODE_COMPILE_CACHE: '/cache',
+    FORCE_COLOR: '1',
     RAVK_TELEMETRY_DISABLED: '',
     RAVK_BROWSER_USE_TOKEN: 'stale',
     RAVK_GATEWAY_BROKER_MODELS: 'stale',

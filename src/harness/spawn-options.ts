@@ -128,6 +128,8 @@ function childEnvironment(
   const own: EnvironmentVariables = {
     RAVK_HOME: home,
     NO_COLOR: '1',
+    // Programs would ignore `NO_COLOR`. Secrets between color codes could then reach the log.
+    FORCE_COLOR: undefined,
     [RUN_AS_SCRIPT_SWITCH]: platform === 'darwin' ? '1' : undefined,
     npm_config_side_effects_cache: 'false',
     PNPM_CONFIG_SIDE_EFFECTS_CACHE: 'false',
