@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
+import { eventually } from './support/until.ts';
 
 test('signs out or erases everything, even while the auth server is silent', async (t) => {
   const work = await startSignedInApp(t);
@@ -49,6 +50,8 @@ test('signs out or erases everything, even while the auth server is silent', asy
     assert.deepEqual([isSignedIn(), harnessFolders().length], [true, 4]);
 
     assert.match(log(), /Harness is ready/);
+    // Until the app has noticed the answer, it ignores a second question.
+    await eventually(() => log().includes('sign-out cancelled'));
     await user.evaluate('void ravkSession.eraseLocalData()');
     await user.clicks('清除并退出登录');
     await user.sees('欢迎使用');
