@@ -8,13 +8,13 @@ import {
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { discardBody } from '../../common/discard-body.ts';
 import { readFileBounded } from '../../common/files.ts';
+import { isWebPage } from '../is-web-page.ts';
 import { attachmentOf, failureOfStatus } from '../parse-responses.ts';
 import type { AttachmentPreview, CloudSpaceResult, UploadResult } from '../records.ts';
 import { contentDispositionFileName, safeAttachmentFileName } from './file-names.ts';
 import {
   type AttachmentRequest,
   DEFAULT_TRANSFER_TIMEOUT_MS,
-  isWebPage,
   receiveAttachment,
 } from './receive.ts';
 import {

@@ -1,5 +1,6 @@
 import { type AppServerAccess, openAppServerStream } from '../../account/index.ts';
 import { discardBody } from '../../common/discard-body.ts';
+import { isWebPage } from '../is-web-page.ts';
 import { failureOfStatus } from '../parse-responses.ts';
 import type { CloudSpaceResult } from '../records.ts';
 
@@ -57,13 +58,4 @@ export async function receiveAttachment<Value>(
     clearTimeout(transferTimer);
     clearTimeout(responseTimer);
   }
-}
-
-/**
- * Returns true for a web page, with which a company's web filter or a hotel's network may respond in
- * place of the server. The server itself sends pages only as files, which have a disposition.
- */
-export function isWebPage({ headers }: Response): boolean {
-  const type = headers.get('content-type') ?? '';
-  return /^text\/html\b/i.test(type) && !headers.has('content-disposition');
 }

@@ -4,10 +4,11 @@ import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
+import { isWebPage } from '../is-web-page.ts';
 
 /** Why an event stream ended. */
 export type StreamEnd =
-  /** The server did not respond. */
+  /** The server did not respond, or something in between did in its place. */
   | 'offline'
   /** The response was not an event stream. */
   | 'refused'
@@ -61,6 +62,7 @@ export async function followEvents(options: EventStreamOptions): Promise<StreamE
         if (!isEventStream(response)) {
           log(`live stream refused: status ${response.status}`);
           discardBody(response);
+          if (isWebPage(response)) return 'offline';
           return response.status === 401 ? 'signed-out' : 'refused';
         }
         timeoutSignal.throwIfAborted();

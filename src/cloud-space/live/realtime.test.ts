@@ -17,13 +17,16 @@ function setUp(t: TestContext) {
   const updates: string[] = [];
   const refreshed: string[] = [];
   const serverTimes: number[] = [];
-  let reachable = true;
+  let network: 'up' | 'down' | 'sign-in page' = 'up';
 
   const realtime = createCloudSpaceRealtime({
     access: {
       ...server.access,
       async request(_, { signal } = {}) {
-        if (!reachable) throw new Error('No connection');
+        if (network === 'down') throw new Error('No connection');
+        if (network === 'sign-in page') {
+          return new Response('Room number?', { headers: { 'content-type': 'text/html' } });
+        }
         const body = new ReadableStream<Uint8Array>({
           start(stream) {
             streams.push(stream);
@@ -67,8 +70,8 @@ function setUp(t: TestContext) {
     refreshed,
     serverTimes,
     server,
-    setReachable(next: boolean) {
-      reachable = next;
+    setNetwork(next: typeof network) {
+      network = next;
     },
     send: (text: string | Uint8Array, stream = streams.at(-1)) =>
       stream?.enqueue(typeof text === 'string' ? Buffer.from(text) : text),
@@ -130,7 +133,7 @@ test('reconnects at once after sleep and refreshes what the page shows', async (
 });
 
 test('reports a lost connection once, retries with a growing delay, and then refreshes', async (t) => {
-  const { realtime, streams, updates, refreshed, setReachable, pass } = setUp(t);
+  const { realtime, streams, updates, refreshed, setNetwork, pass } = setUp(t);
   realtime.start();
   await pass(0.1);
   realtime.setFocus({ channelId: 'c1', threadRootId: 'root' });
@@ -142,19 +145,22 @@ test('reports a lost connection once, retries with a growing delay, and then ref
     await pass(0.4);
     assert.equal(streams.length, before + 1);
   }
-  setReachable(false);
-  streams.at(-1)?.close();
-  await pass(100);
-  assert.deepEqual(updates.filter((update) => update === 'offline').length, 1);
-  assert.ok(refreshed.includes('clear'));
+  for (const network of ['down', 'sign-in page'] as const) {
+    updates.length = 0;
+    setNetwork(network);
+    streams.at(-1)?.close();
+    await pass(100);
+    assert.deepEqual(updates.filter((update) => update === 'offline').length, 1);
+    assert.ok(refreshed.includes('clear'));
 
-  setReachable(true);
-  updates.length = 0;
-  refreshed.length = 0;
-  realtime.retryNow();
-  await pass(1);
-  assert.deepEqual(refreshed.toSorted(), ['attention', 'c1', 'overview']);
-  assert.deepEqual(updates.toSorted(), ['live', 'messages', 'overview', 'thread']);
+    setNetwork('up');
+    updates.length = 0;
+    refreshed.length = 0;
+    realtime.retryNow();
+    await pass(1);
+    assert.deepEqual(refreshed.toSorted(), ['attention', 'c1', 'overview']);
+    assert.deepEqual(updates.toSorted(), ['live', 'messages', 'overview', 'thread']);
+  }
 });
 
 test('reopens a stream that has sent no notice for a long time', async (t) => {
