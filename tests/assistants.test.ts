@@ -208,7 +208,8 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     assert.deepEqual(again.conflict.changedFields, ['description', 'instructions']);
     assert.equal((await run(id, { force: true })).kind, 'ok');
     const written = appServer.requests.findLast(({ method }) => method === 'PUT');
-    assert.equal(written?.body.expectedUpdatedAt, undefined);
+    // The server checks the version again, in case a colleague changes it at the last moment.
+    assert.equal(written?.body.expectedUpdatedAt, again.conflict.updatedAt);
   });
 
   await t.test('keeps materials with the same name apart from those of a colleague', async () => {

@@ -4,21 +4,30 @@ import type { CopiedMaterials } from './materials-stage.ts';
 import type { StageFailure, WrittenAssistant } from './records.ts';
 import type { AssistantUploadRun, UploadRunOptions } from './run.ts';
 import {
+  type AssistantDetail,
   type AssistantFields,
+  type AssistantReadFailure,
   type AssistantsWriteClient,
   type AssistantWriteResult,
   changedFieldsOf,
   hashOfFields,
 } from './write-client.ts';
 
+type Options = Pick<UploadRunOptions, 'client' | 'links' | 'session' | 'market'>;
+type Run = Pick<
+  AssistantUploadRun,
+  'plan' | 'record' | 'link' | 'request' | 'reportProgress' | 'isStillSignedIn'
+>;
+
 /** Creates or updates the assistant in the workspace. */
 export async function writeAssistant(
-  options: UploadRunOptions,
-  run: AssistantUploadRun,
+  services: Options,
+  run: Run,
   { skills, materials, nodes }: CopiedMaterials & { readonly skills: readonly string[] },
 ): Promise<WrittenAssistant | StageFailure> {
+  const { plan, record, request, reportProgress, isStillSignedIn } = run;
+  const options = { ...services, client: whileSignedIn(services.client, isStillSignedIn) };
   const { links } = options;
-  const { plan, record, request, reportProgress } = run;
   const { workspace: slug, assistantId, items } = plan;
   const { name, description, instructions, connectorIds } = record;
   const fields = { name, description, instructions, connectorIds, skills, materials };
@@ -63,12 +72,24 @@ export async function writeAssistant(
   return { workspaceAssistantId, created: isNew };
 }
 
+/** Wraps the client, so that no request goes to another workspace after the user was moved there. */
+function whileSignedIn(
+  client: AssistantsWriteClient,
+  isStillSignedIn: () => boolean,
+): AssistantsWriteClient {
+  const signedOut = { kind: 'signed-out' } as const;
+  return {
+    read: async (id) => (isStillSignedIn() ? client.read(id) : signedOut),
+    list: async () => (isStillSignedIn() ? client.list() : signedOut),
+    write: async (...request) => (isStillSignedIn() ? client.write(...request) : signedOut),
+  };
+}
+
 async function create(
-  { client, links }: UploadRunOptions,
-  { plan, isStillSignedIn }: AssistantUploadRun,
+  { client, links }: Options,
+  { plan }: Run,
   fields: AssistantFields,
 ): Promise<AssistantWriteResult> {
-  if (!isStillSignedIn()) return { kind: 'signed-out' };
   const written = await client.write(fields);
   if (REFUSED.includes(written.kind)) {
     await links.setPendingCreate(plan.workspace, plan.assistantId);
@@ -78,37 +99,33 @@ async function create(
 
 /** Updates the linked assistant, unless a colleague has made changes that the user has not seen. */
 async function update(
-  { client, links }: UploadRunOptions,
-  { plan, request, isStillSignedIn }: AssistantUploadRun,
+  { client, links }: Options,
+  { plan, request }: Run,
   link: UploadLink,
   fields: AssistantFields,
 ): Promise<AssistantWriteResult> {
-  const { workspaceAssistantId: id, contentUpdatedAt, unconfirmedHash } = link;
-  const { force, overwrittenVersion } = request;
-  if (force ? overwrittenVersion !== undefined : contentUpdatedAt === null) {
-    const present = await inferConflict(client, id, fields);
-    const isAgreed =
-      force &&
-      present.kind === 'assistant-changed' &&
-      present.conflict.updatedAt === overwrittenVersion;
-    if (!isAgreed) return present;
-  }
+  const { workspaceAssistantId: id, contentUpdatedAt, unconfirmedHashes = [] } = link;
+  const { force, overwrittenVersion = null } = request;
+  if (!force && contentUpdatedAt === null) return inferConflict(client, id, fields);
+
   // Saved before the response, which may be lost.
-  const sent = { ...link, unconfirmedHash: hashOfFields(fields) };
+  const sentHashes = new Set([...unconfirmedHashes, hashOfFields(fields)]);
+  const sent = { ...link, unconfirmedHashes: [...sentHashes] };
   await links.put(plan.workspace, plan.assistantId, sent);
-  if (!isStillSignedIn()) return { kind: 'signed-out' };
-  const written = await client.write(fields, {
-    id,
-    expectedUpdatedAt: force ? null : contentUpdatedAt,
-  });
+  const expectedUpdatedAt = force ? overwrittenVersion : contentUpdatedAt;
+  const written = await client.write(fields, { id, expectedUpdatedAt });
   if (written.kind !== 'assistant-changed') return written;
+
   // It is no conflict if an earlier upload has made the change, and its response was lost.
   const read = await client.read(id);
-  if (read.kind !== 'ok') return written;
+  if (read.kind !== 'ok') return failureOfRead(read.kind);
   const { assistant } = read;
   if (changedFieldsOf(assistant, fields).length === 0) return { kind: 'ok', ...assistant };
-  if (hashOfFields(assistant) !== unconfirmedHash) return written;
-  return client.write(fields, { id, expectedUpdatedAt: assistant.contentUpdatedAt });
+  if (unconfirmedHashes.includes(hashOfFields(assistant))) {
+    return client.write(fields, { id, expectedUpdatedAt: assistant.contentUpdatedAt });
+  }
+  // The server names only the changes since the version that the user has agreed to overwrite.
+  return force ? conflictWith(assistant, fields) : written;
 }
 
 /**
@@ -116,7 +133,7 @@ async function update(
  * The server names only the first one.
  */
 async function forgetDeletedSkills(
-  { market, links }: UploadRunOptions,
+  { market, links }: Options,
   slug: string,
   ids: readonly string[],
   named: string,
@@ -136,15 +153,21 @@ const REFUSED: readonly AssistantWriteResult['kind'][] = [
   'invalid-reference',
 ];
 
-/** Compares the contents, because the server cannot: every difference may be a colleague's change. */
 async function inferConflict(
   client: AssistantsWriteClient,
   id: string,
   fields: AssistantFields,
 ): Promise<AssistantWriteResult> {
   const read = await client.read(id);
-  if (read.kind !== 'ok') return { kind: read.kind === 'gone' ? 'assistant-gone' : read.kind };
-  const { assistant } = read;
+  return read.kind === 'ok' ? conflictWith(read.assistant, fields) : failureOfRead(read.kind);
+}
+
+function failureOfRead(kind: AssistantReadFailure | 'gone'): AssistantWriteResult {
+  return { kind: kind === 'gone' ? 'assistant-gone' : kind };
+}
+
+/** Compares the contents, because the server cannot: every difference may be a colleague's change. */
+function conflictWith(assistant: AssistantDetail, fields: AssistantFields): AssistantWriteResult {
   return {
     kind: 'assistant-changed',
     conflict: {

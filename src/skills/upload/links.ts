@@ -14,8 +14,8 @@ export interface UploadLink {
   readonly workspaceAssistantId: string;
   /** Version that this computer has uploaded last. Null if the server did not return one. */
   readonly contentUpdatedAt: string | null;
-  /** Hash of the fields of a later version that was sent without a response. */
-  readonly unconfirmedHash?: string | undefined;
+  /** Hashes of the fields of later versions that were sent without a response. */
+  readonly unconfirmedHashes?: readonly string[] | undefined;
   /** Ids of the materials in Team Space, by their keys from `materialKey`. */
   readonly materials: ReadonlyMap<string, string>;
   /** Time of the last upload. 0 for a copy of a workspace assistant that was never uploaded. */
@@ -308,11 +308,11 @@ function parseEntries<Entry>(
 function parseLink(value: Readonly<Record<string, unknown>>): UploadLink | undefined {
   const workspaceAssistantId = nonEmptyText(value.workspaceAssistantId);
   if (!workspaceAssistantId) return undefined;
-  const unconfirmedHash = nonEmptyText(value.unconfirmedHash);
+  const unconfirmedHashes = parseEach(value.unconfirmedHashes, nonEmptyText);
   return {
     workspaceAssistantId,
     contentUpdatedAt: nonEmptyText(value.contentUpdatedAt) ?? null,
-    ...(unconfirmedHash && { unconfirmedHash }),
+    ...(unconfirmedHashes && { unconfirmedHashes }),
     materials: parseTexts(value.materials),
     uploadedAt: timeOf(value.uploadedAt) ?? 0,
   };
