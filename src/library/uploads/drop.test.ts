@@ -110,6 +110,8 @@ test('uploads a folder without tool files, and without links that lead out of it
   symlinkSync(home, join(home, 'site', 'img', 'home'));
   assert.deepEqual(await drop('loose.txt', 'site', 'taken', 'missing'), { queued: 5, skipped: 2 });
   assert.deepEqual(calls, [
+    'loose.txt -> /',
+    'missing -> /',
     '/site',
     'site/index.html > /site',
     'site/start.html > /site',
@@ -118,8 +120,6 @@ test('uploads a folder without tool files, and without links that lead out of it
     'site/img/b.png > /site/img',
     'home in /site/img: not-a-file',
     'taken in /: name-conflict',
-    'loose.txt -> /',
-    'missing -> /',
   ]);
 });
 
@@ -141,11 +141,11 @@ test('stops at a thousand files and at 32 levels, and shows where', async (t) =>
   assert.deepEqual(
     calls.filter((line) => !line.startsWith('many/')),
     [
+      'loose -> /',
       '/many',
       'many in /many: too-many-files',
       '/next',
       'next in /next: too-many-files',
-      'loose -> /',
     ],
   );
 });
@@ -168,11 +168,12 @@ test('a folder whose creation was not confirmed can be tried again', async (t) =
   ]);
 });
 
-test('a folder waits while the server cannot be reached', async (t) => {
-  const space = startSpace(t, { 'site/a': '', 'site/img/b': '' });
+test('a folder waits while the server cannot be reached, but no file waits for it', async (t) => {
+  const space = startSpace(t, { 'site/a': '', 'site/img/b': '', loose: '' });
   space.loseResponses(2, 'offline');
-  assert.deepEqual(await space.drop('site'), { queued: 2 });
+  assert.deepEqual(await space.drop('site', 'loose'), { queued: 3 });
   assert.deepEqual(space.calls, [
+    'loose -> /',
     'site in / waits',
     'site/a > /site',
     'img in /site waits',

@@ -53,16 +53,19 @@ export async function queueDropped(
 ): Promise<UploadQueuedAnswer> {
   const { client, queue } = options;
   const isOwner = createOwnerCheck(client);
-  const folders = createFolderUpload(options);
+  const upload = createFolderUpload(options);
   const files: string[] = [];
+  const folders: string[] = [];
   for (const path of paths) {
     const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory();
-    if (!isOwner()) break;
-    if (isFolder) await folders.add({ path, root: path, parentId, level: 1, mayExist: false });
-    else files.push(path);
+    (isFolder ? folders : files).push(path);
   }
+  // First the files, because the folders can wait for a long time until the server responds.
   const queuedFiles = isOwner() ? queue.add(files, parentId) : 0;
-  const { queued, skipped } = folders.counts();
+  for (const path of folders) {
+    await upload.add({ path, root: path, parentId, level: 1, mayExist: false });
+  }
+  const { queued, skipped } = upload.counts();
   return { queued: queued + queuedFiles, ...(skipped > 0 && { skipped }) };
 }
 
