@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { readLaunches, setScenarios } from '../peers/harness/control.ts';
+import { createHarnessControl, readLaunches, setScenarios } from '../peers/harness/control.ts';
+import { startWebSites } from '../peers/web-sites/main.ts';
 import { prepareApp } from './support/app.ts';
-import { SIGNED_IN_TEXT } from './support/signed-in-app.ts';
-import { until } from './support/until.ts';
+import { SIGNED_IN_TEXT, startSignedInApp } from './support/signed-in-app.ts';
+import { eventually, until } from './support/until.ts';
 
 const EXPIRED = '登录状态已失效，需要重新登录';
 
@@ -66,4 +67,47 @@ test('returns to the sign-in page when a session is revoked, and leaves no agent
   revoke();
   await user.clicks('发送');
   await user.sees(EXPIRED);
+});
+
+test('leaves nothing in the agent’s clipboard for the user who signs in after an expired session', async (t) => {
+  const sites = await startWebSites();
+  t.after(sites.stop);
+  const { user, authServer, gateway, launch, approveSignIn } = await startSignedInApp(t, {
+    ORVANE_BROWSER_ARGUMENTS: JSON.stringify(sites.browserArguments),
+  });
+
+  /** Lets the agent press the keys in a new form with this name, and returns the name after that. */
+  async function press(name: string, ...keys: readonly string[]): Promise<string> {
+    const act = async (action: string, args: object = {}) => {
+      const { chunks } = await createHarnessControl(launch()).call({
+        server: 'BROWSER_USE',
+        method: 'POST',
+        path: '/v1/agent-browser',
+        body: { sessionId: 'a', workspaceKey: 'cwd:/work', action, args },
+      });
+      return JSON.parse(chunks.map(({ text }) => text).join('')).result;
+    };
+    // After a sign-in, the agent's page may not be ready yet.
+    await eventually(async () => Boolean(await act('navigate', { url: 'http://shop.test/form' })));
+    const { snapshot } = await act('snapshot');
+    const ref = /textbox "Your name".*?\[ref=(e\d+)\]/.exec(snapshot)?.[1];
+    await act('type', { ref, text: name });
+    for (const key of keys) await act('press_key', { key });
+    return String(await user.at('/form').evaluate(`document.querySelector('input').value`));
+  }
+
+  await press('Ann', 'Control+a', 'Control+c');
+  assert.equal(await press('', 'Control+v'), 'Ann');
+
+  authServer.play('invalid-grant');
+  gateway.play('invalid_token', 1);
+  await createHarnessControl(launch())
+    .call({ server: 'GATEWAY_BROKER', method: 'GET', path: '/v1/models' })
+    .catch(() => {});
+  await user.sees(EXPIRED);
+  authServer.play('invalid-grant', 0);
+  await user.clicks('登录');
+  await approveSignIn('jonas');
+  await user.sees('Jonas');
+  assert.equal(await press('', 'Control+v'), '');
 });

@@ -49,7 +49,7 @@ export interface ChromeBrowserService {
   setPluginActive(active: boolean): void;
   lifecycle(event: AgentBrowserLifecycleEvent): void;
   /** Gives the agent's tabs back to the user, so that the next user's agent does not get them. */
-  signOut(): Promise<void>;
+  giveTabsBack(): Promise<void>;
   /** Rejects if the tools cannot be served. */
   start(): Promise<BridgeInfo>;
   stop(): Promise<void>;
@@ -154,7 +154,7 @@ export function createChromeBrowserService(
       if (event.event === 'turn-ended') operations.turnEnded(event.sessionId, event.turn);
     },
 
-    async signOut() {
+    async giveTabsBack() {
       operations.endAllTurns();
       for (const tab of tabs.groups.forgetAll()) tabs.access.detach(tab);
       mustReleaseTabs = true;

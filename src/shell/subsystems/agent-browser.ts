@@ -63,9 +63,12 @@ export async function startAgentBrowser(services: AppServices): Promise<AgentBro
   lifecycle.subscribe((event) => {
     if (event.event === 'session-ended') clipboards.forget(event.sessionId);
   });
+  const forgetClipboards = async () => clipboards.forgetAll();
   services.account.addSessionListener({
     signOutStep: "forgetting the agent's clipboards",
-    onSignedOut: async () => clipboards.forgetAll(),
+    // If the last session has expired, there was no sign-out.
+    onSignIn: forgetClipboards,
+    onSignedOut: forgetClipboards,
   });
   const onLifecycle = lifecycle.emit;
   await startAgentTabs(services, { ...settings, guests, clipboards, onLifecycle, log });

@@ -74,7 +74,9 @@ export async function startChrome(
   onLifecycle(service.lifecycle);
   account.addSessionListener({
     signOutStep: "giving the agent's tabs in Chrome back",
-    onSignedOut: service.signOut,
+    // The last session may have expired, or ended while Chrome was not running.
+    onSignIn: service.giveTabsBack,
+    onSignedOut: service.giveTabsBack,
   });
   // The plugin can connect before the harness reports that it is ready.
   harness.onPhase((phase) => {
