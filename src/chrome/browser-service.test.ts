@@ -74,10 +74,10 @@ test('gives the agent’s tabs back at the sign-out, or as soon as Chrome runs a
     return () => connection.requests.filter((method) => method === 'session.release').length;
   };
 
-  await service.giveTabsBack();
+  service.giveTabsBack();
   const releases = connect();
   await until('the tabs to be given back', () => releases() === 1);
   assert.equal(connect()(), 0);
-  await service.giveTabsBack();
+  service.giveTabsBack();
   assert.equal(connect()(), 0);
 });

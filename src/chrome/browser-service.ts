@@ -48,8 +48,11 @@ export interface ChromeBrowserService {
   /** Call when the harness's browser plugin starts or stops. */
   setPluginActive(active: boolean): void;
   lifecycle(event: AgentBrowserLifecycleEvent): void;
-  /** Gives the agent's tabs back to the user, so that the next user's agent does not get them. */
-  giveTabsBack(): Promise<void>;
+  /**
+   * Gives the agent's tabs back to the user, so that the next user's agent does not get them. Does
+   * not wait for Chrome, which may be busy: the user wants to be signed out.
+   */
+  giveTabsBack(): void;
   /** Rejects if the tools cannot be served. */
   start(): Promise<BridgeInfo>;
   stop(): Promise<void>;
@@ -154,11 +157,11 @@ export function createChromeBrowserService(
       if (event.event === 'turn-ended') operations.turnEnded(event.sessionId, event.turn);
     },
 
-    async giveTabsBack() {
+    giveTabsBack() {
       operations.endAllTurns();
       for (const tab of tabs.groups.forgetAll()) tabs.access.detach(tab);
       mustReleaseTabs = true;
-      await releaseTabs();
+      void releaseTabs();
     },
 
     async start() {

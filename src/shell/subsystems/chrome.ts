@@ -72,11 +72,12 @@ export async function startChrome(
     return { chromeMcp: info && { port: info.port, token: info.bridgeToken } };
   });
   onLifecycle(service.lifecycle);
+  const giveTabsBack = async () => service.giveTabsBack();
   account.addSessionListener({
     signOutStep: "giving the agent's tabs in Chrome back",
     // The last session may have expired, or ended while Chrome was not running.
-    onSignIn: service.giveTabsBack,
-    onSignedOut: service.giveTabsBack,
+    onSignIn: giveTabsBack,
+    onSignedOut: giveTabsBack,
   });
   // The plugin can connect before the harness reports that it is ready.
   harness.onPhase((phase) => {
