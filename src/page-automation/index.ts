@@ -7,8 +7,8 @@ export {
 } from './actions/capture.ts';
 export {
   chooseFiles,
-  clickWithoutSubmitting,
   findFileField,
+  type OpenFileDialog,
   realPathOf,
 } from './actions/choose-files.ts';
 export { type Click, clickElement } from './actions/click-element.ts';

@@ -566,7 +566,10 @@ test('uploads only files of the workspace', async (t) => {
     <form onsubmit="document.title = 'sent'"><label for=photo>Profile photo</label><input id=photo type=file>
       <button id=elsewhere type=button onclick="many.click()">Elsewhere</button>
       <button id=contract onclick="many.click()"><i id=icon>Attach contract</i></button>
+      <button id=menu onclick="event.preventDefault()">Attach contract …</button>
       <button id=plain>Add</button><input id=send type=submit></form>
+    <fieldset id=both><input type=file><input type=file></fieldset>
+    <div id=area><input type=file webkitdirectory><input id=dropped type=file></div>
     <p><a id=created href="#">Created</a></p><script>created.onclick = () => {
       const choose = Object.assign(document.createElement('input'), { type: 'file' });
       choose.onchange = () => { document.title = choose.files[0].name; };
@@ -600,12 +603,17 @@ test('uploads only files of the workspace', async (t) => {
     assert.match((await upload(button, 'a.txt')).note, /in the field "Profile photo" beside/);
     assert.equal(await page.evaluate('document.title + photo.files.length'), '1');
   }
+  // A form with an invalid field is not submitted, either.
+  await page.evaluate('photo.value = ""; photo.required = true');
+  assert.match((await upload('plain', 'a.txt')).note, /in the field "Profile photo" beside/);
+  await upload('area', 'a.txt');
+  assert.equal(await page.evaluate('dropped.files.length'), 1);
   await upload('created', '..b');
   assert.equal(await page.evaluate('document.title'), '..b');
   await upload('many', 'a.txt');
   assert.deepEqual(confirmed, [
     ...['click', 'click', 'click'],
-    ...['click', 'file_upload'],
+    ...['click', 'file_upload', 'click', 'file_upload'],
     ...['click', 'file_upload'],
   ]);
 
@@ -617,6 +625,9 @@ test('uploads only files of the workspace', async (t) => {
     'work is outside': ['many', '.'],
     'accepts only folders': ['folder', 'a.txt'],
     'opened no file dialog': ['none', 'a.txt'],
+    // This button opens a menu, and does not submit the form of the photo.
+    'a click on it opened no file dialog': ['menu', 'a.txt'],
+    'contains 2 file fields': ['both', 'a.txt'],
   } satisfies Record<string, [element: string, ...names: string[]]>;
   for (const [reason, [element = '', ...names]] of Object.entries(refused)) {
     await assert.rejects(upload(element, ...names), { message: new RegExp(reason) });

@@ -5,9 +5,9 @@ import {
   type ActionContext,
   badRequest,
   chooseFiles,
-  clickWithoutSubmitting,
   elementToWrite,
   findFileField,
+  type OpenFileDialog,
   realPathOf,
   refOf,
   resolveElement,
@@ -47,12 +47,10 @@ export const fileUpload: GuestAction = async (context, args) => {
   const action = await uploadActionOf(context, args);
   const checkedTarget = await host.assertConfirmed(tab, action, args, signal);
   const element = await elementToWrite(context, args, checkedTarget);
-  const openDialog = async () => {
+  const openDialog: OpenFileDialog = async (withoutSubmitting) => {
     host.assertRendering(tab);
     return host.catchFileDialog(tab, async () => {
-      await clickWithoutSubmitting(context, element, () =>
-        clickMiddle(context, element, { button: 'left', count: 1 }),
-      );
+      await withoutSubmitting(() => clickMiddle(context, element, { button: 'left', count: 1 }));
       await host.pause(host.settleMs, signal);
     });
   };

@@ -4,8 +4,8 @@ import {
   badRequest,
   chooseFiles,
   clickElement,
-  clickWithoutSubmitting,
   elementBox,
+  type OpenFileDialog,
   refOf,
   resolveElement,
   type UploadErrors,
@@ -68,7 +68,7 @@ export function createFileUpload({
     await assertUnchanged();
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const element = target?.element ?? (await resolveElement(write, wanted));
-    const openDialog = async () => {
+    const openDialog: OpenFileDialog = async (withoutSubmitting) => {
       const judged = await authorize(write, {
         action: 'click',
         element: wanted,
@@ -78,7 +78,7 @@ export function createFileUpload({
       const button = judged?.element ?? element;
       const click = async () => {
         const middle = middleOf(await elementBox(write, button));
-        await clickWithoutSubmitting(write, button, () =>
+        await withoutSubmitting(() =>
           clickElement(write, button, middle, { button: 'left', count: 1 }),
         );
       };

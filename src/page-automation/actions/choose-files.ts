@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { isText } from '../../common/records.ts';
+import { isCount, isText } from '../../common/records.ts';
 import type { FileDialog } from '../file-and-print-dialogs.ts';
 import { clip } from './clip.ts';
 import { functionCall, nodeCommand, objectIdOf, type ResolvedElement } from './elements.ts';
@@ -14,6 +14,14 @@ const FIND_FILE_INPUT_BESIDE = pageFunction(
 );
 const FILE_INPUT_STATE = pageFunction(new URL('page/file-input-state.ts', import.meta.url));
 const PREVENT_SUBMISSION = pageFunction(new URL('page/prevent-submission.ts', import.meta.url));
+
+/**
+ * Clicks an element that should open a file dialog. Must run the click through `withoutSubmitting`:
+ * if the button submits its form instead, the form is not sent, because it would lack the file.
+ */
+export type OpenFileDialog = (
+  withoutSubmitting: (click: () => Promise<void>) => Promise<void>,
+) => Promise<FileDialog | undefined>;
 
 interface FileField {
   readonly objectId: string;
@@ -33,16 +41,21 @@ export async function findFileField(
   const find = { objectId, functionDeclaration: FIND_FILE_INPUT };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
   if (result.objectId !== undefined) return { objectId: result.objectId, isBeside: false };
+  if (isCount(result.value)) {
+    throw notInteractable(
+      `element ${ref} contains ${result.value} file fields, so nothing was uploaded. Call browser_snapshot and pick the one for this file, or its upload button.`,
+    );
+  }
   return findFieldBeside(context, element, false);
 }
 
 async function findFieldBeside(
   context: ActionContext,
   { ref, objectId }: ResolvedElement,
-  hasClicked: boolean,
+  hasSubmitted: boolean,
 ): Promise<FileField | undefined> {
   const functionDeclaration = FIND_FILE_INPUT_BESIDE;
-  const find = { objectId, functionDeclaration, arguments: [{ value: hasClicked }] };
+  const find = { objectId, functionDeclaration, arguments: [{ value: hasSubmitted }] };
   const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', find);
   return result.objectId === undefined ? undefined : { objectId: result.objectId, isBeside: true };
 }
@@ -57,7 +70,7 @@ export async function chooseFiles(
   context: ActionContext,
   element: ResolvedElement,
   files: readonly string[],
-  openDialog?: () => Promise<FileDialog | undefined>,
+  openDialog?: OpenFileDialog,
 ): Promise<string | undefined> {
   const { ref } = element;
   const { objectId, isBeside } =
@@ -84,12 +97,15 @@ export async function chooseFiles(
 async function fieldOfDialog(
   context: ActionContext,
   element: ResolvedElement,
-  openDialog: (() => Promise<FileDialog | undefined>) | undefined,
+  openDialog: OpenFileDialog | undefined,
 ): Promise<FileField> {
   const { ref } = element;
-  const dialog = await openDialog?.();
+  let hasSubmitted = false;
+  const dialog = await openDialog?.(async (click) => {
+    hasSubmitted = await withReservedInput(context, element, PREVENT_SUBMISSION, undefined, click);
+  });
   if (!dialog) {
-    const beside = openDialog && (await findFieldBeside(context, element, true));
+    const beside = hasSubmitted && (await findFieldBeside(context, element, true));
     if (beside) return beside;
     throw notInteractable(
       `element ${ref} has no file field, and a click on it opened no file dialog, so nothing was uploaded. Call browser_snapshot and pick the upload button or file field.`,
@@ -102,18 +118,6 @@ async function fieldOfDialog(
   }
   const objectId = await objectIdOf(context, { ref, node: dialog.field });
   return { objectId, isBeside: false };
-}
-
-/**
- * Runs a click that should open a file dialog. If the button submits its form instead, the form is
- * not sent, because it would lack the file.
- */
-export async function clickWithoutSubmitting(
-  context: ActionContext,
-  element: ResolvedElement,
-  click: () => Promise<void>,
-): Promise<void> {
-  await withReservedInput(context, element, PREVENT_SUBMISSION, undefined, click);
 }
 
 /** Returns the path with all links resolved, or undefined if it does not exist. */
