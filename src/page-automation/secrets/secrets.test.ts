@@ -67,6 +67,27 @@ test('still asks about a high-risk button whose text a page declares a password'
   assert.deepEqual(keywordNamesOf('click', values, target), ['Pay-now!']);
 });
 
+test('keeps ordinary fields and texts readable near passwords', async () => {
+  const page = await pages.open(`<input id=step name=password type=password value=hunter-one>
+    <x-account id=change-password></x-account><x-field id=password></x-field>
+    <label>City <input autocomplete=new-password value=Berlin></label><h1>Hotels in Berlin</h1>
+    <div role=dialog aria-label="Enter the 6-digit code"><input name=otp value=6></div><script>
+      const fill = (name, html) => {
+        document.querySelector(name).attachShadow({ mode: 'open' }).innerHTML = html;
+      };
+      fill('x-account', '<input value=ann@tea.test><input type=password>');
+      fill('x-field', '<input type=checkbox><input value=hunter-two>');
+    </script>`);
+  await read(page);
+  // The next question of a sign-up in the same element.
+  await page.evaluate('Object.assign(step, { name: "company", type: "text", value: "Tea Ltd." })');
+  const outline = await read(page);
+  for (const text of ['Tea Ltd.', 'ann@tea.test', 'Hotels in Berlin', 'Enter the 6-digit code']) {
+    assert.ok(outline.includes(text), `${text} is missing in ${outline}`);
+  }
+  assert.doesNotMatch(outline, /hunter/);
+});
+
 test('masks a shown password in screenshots, but not for the user', async () => {
   const page = await pages.open(`<input type=password id=secret value=hunter-one>
     <input id=guest value=Ann><p id=said></p><x-field></x-field><script>
@@ -98,6 +119,15 @@ test('remembers a password that the user typed before the agent looked', async (
   await page.tab.guest.insertText('abc');
   await page.evaluate('field.type = "text"');
   assert.match(await read(page), /textbox .*: "••••••"$/);
+});
+
+test('remembers a password that the page moves to another field', async () => {
+  const page = await pages.open(`<input type=password id=field value="hunter-one ">
+    <input id=shown hidden><p id=said></p>`);
+  await read(page);
+  await page.evaluate(`shown.value = said.textContent = field.value; field.value = '';
+    field.hidden = true; shown.hidden = false`);
+  assert.doesNotMatch(await read(page), /hunter/);
 });
 
 test('masks a password wherever the page shows it', async () => {

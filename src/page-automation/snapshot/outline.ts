@@ -53,6 +53,8 @@ export interface OutlineOptions {
 }
 
 const MASK = '••••••';
+/** Roles whose name is never the content of the element. */
+const LABELED_CONTAINERS = ['alertdialog', 'dialog', 'form', 'group', 'main', 'region'];
 
 /**
  * Formats the browser's accessibility tree as an outline with one line per element, indented by
@@ -123,10 +125,13 @@ export function formatAgentSnapshot(
  */
 function createSecretFilter(byId: ReadonlyMap<string, Node>, { fields, texts }: PageSecrets) {
   const textsInside = new Map<Node, string[]>();
+  // A single digit of a code would also be masked in "Enter the 6-digit code".
+  const takesNameFromContent = (node: Node) => !LABELED_CONTAINERS.includes(roleOf(node));
   for (const { backendDOMNodeId, value, parentId } of byId.values()) {
     const text = fields.has(Number(backendDOMNodeId)) ? textOf(value) : '';
     if (text === '') continue;
     for (let above = byId.get(parentId ?? ''); above; above = byId.get(above.parentId ?? '')) {
+      if (!takesNameFromContent(above)) continue;
       const inside = textsInside.get(above);
       if (inside) inside.push(text);
       else textsInside.set(above, [text]);

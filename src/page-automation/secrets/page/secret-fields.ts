@@ -1,10 +1,10 @@
 declare global {
-  /**
-   * All password fields found so far, each with the text that it had then. Scripts of the page
-   * cannot access this variable.
-   */
-  var passwordFields: Map<HTMLInputElement, string> | undefined;
+  /** All password fields found so far. Scripts of the page cannot access this variable. */
+  var passwordFields: Map<HTMLInputElement, KnownPassword> | undefined;
 }
+
+/** A password field as it was when it last had a text. */
+type KnownPassword = Pick<HTMLInputElement, 'value' | 'name' | 'placeholder' | 'id'>;
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -50,6 +50,7 @@ export function secretFields(near: readonly Node[] = []) {
 
   globalThis.passwordFields ??= new Map();
   const passwordFields = globalThis.passwordFields;
+  const nameOf = ({ name, placeholder, id }: KnownPassword) => name || placeholder || id;
   const trees = new Set<Document | ShadowRoot>([document]);
   for (const node of [...near, ...passwordFields.keys()]) {
     if (node.isConnected) trees.add(node.getRootNode() as Document | ShadowRoot);
@@ -63,14 +64,24 @@ export function secretFields(near: readonly Node[] = []) {
     }
     fields.push(...tree.querySelectorAll<TextField>('input, textarea'));
     for (const field of tree.querySelectorAll<HTMLInputElement>('input[type=password i]')) {
-      passwordFields.set(field, field.value);
+      const { value, name, placeholder, id } = field;
+      // Some pages empty the field when they show its text in another one.
+      const last = value || passwordFields.get(field)?.value || '';
+      passwordFields.set(field, { value: last, name, placeholder, id });
     }
   }
 
+  /** Some pages reuse the element of a password field for their next question, such as "Company". */
+  function wasPasswordField(element: Element): boolean {
+    const field = element as HTMLInputElement;
+    const known = passwordFields.get(field);
+    return known !== undefined && nameOf(known) === nameOf(field);
+  }
+
   /** Texts of password fields. A field that is gone may have got its last letters after the search. */
-  const passwords = [...passwordFields].flatMap(([field, text]) => [
-    { field, text },
-    { field, text: field.value },
+  const passwords = [...passwordFields].flatMap(([field, { value }]) => [
+    { field, text: value },
+    ...(wasPasswordField(field) ? [{ field, text: field.value }] : []),
   ]);
 
   function isHidden(field: Element): boolean {
@@ -144,7 +155,7 @@ export function secretFields(near: readonly Node[] = []) {
   /** Returns true if the element is for a password or a verification code. */
   function isSecret(element: Element): boolean {
     const { value, isContentEditable }: Partial<HTMLInputElement> = element;
-    if (passwordFields.has(element as HTMLInputElement)) return true;
+    if (wasPasswordField(element)) return true;
     if (element.matches(NO_TEXT)) return false;
     if (value && isPassword(value)) return true;
 
@@ -161,10 +172,16 @@ export function secretFields(near: readonly Node[] = []) {
     if (CODE_WORDS.some((code) => code.test(words))) return true;
 
     if (!isContentEditable && !element.matches(TEXT_FIELD)) return false;
-    if (isNamedPassword(element)) return true;
-    // The label of a component belongs to the field inside.
-    const { host } = element.getRootNode() as Partial<ShadowRoot>;
-    return host !== undefined && (host.matches('[type=password i]') || isNamedPassword(host));
+    return isNamedPassword(element) || isInNamedComponent(element);
+  }
+
+  /** The label of a component belongs to the field inside, unless it has several. */
+  function isInNamedComponent(element: Element): boolean {
+    const root = element.getRootNode() as Document | ShadowRoot;
+    if (!('host' in root)) return false;
+    const inside = [...root.querySelectorAll(TEXT_FIELD)].filter((each) => !each.matches(NO_TEXT));
+    if (inside.length > 1) return false;
+    return root.host.matches('[type=password i]') || isNamedPassword(root.host);
   }
 
   /** Returns the fields that show a secret. */
@@ -185,7 +202,10 @@ export function secretFields(near: readonly Node[] = []) {
     // Old pages write "Password" into the field instead of a placeholder.
     const isUnmistakable = (text: string) =>
       text.length >= MIN_UNMISTAKABLE_LENGTH && !namesPassword(text);
-    const inFields = findReadableFields().map(({ value }) => value);
+    // Pages also turn off the browser's suggestions for a city with "new-password".
+    const inFields = findReadableFields()
+      .filter((field) => !/new-password/i.test(field.autocomplete) || isNamedPassword(field))
+      .map(({ value }) => value);
     const others = new Set(passwords.map(({ text }) => text).filter(isUnmistakable));
     const contents = others.size > 0 ? [...trees].map((tree) => contentOf(tree).textContent) : [];
     const isInText = (text: string) => contents.some((content) => content?.includes(text));
@@ -195,7 +215,10 @@ export function secretFields(near: readonly Node[] = []) {
       return [...trees].some((tree) => tree.querySelector(named));
     };
     const readable = [...others].filter((text) => isInText(text) || isInName(text));
-    return [...inFields.filter(isUnmistakable), ...readable];
+    // Most texts are read without the spaces at their ends.
+    return [...inFields, ...readable]
+      .flatMap((text) => [text, text.replace(/\s+/g, ' ').trim()])
+      .filter(isUnmistakable);
   }
 
   let shown: readonly string[] | undefined;

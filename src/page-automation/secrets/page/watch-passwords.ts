@@ -9,7 +9,8 @@ export function watchPasswords(): void {
       const [field] = event.composedPath();
       if (!(field instanceof HTMLInputElement) || field.type !== 'password') return;
       globalThis.passwordFields ??= new Map();
-      globalThis.passwordFields.set(field, field.value);
+      const { value, name, placeholder, id } = field;
+      globalThis.passwordFields.set(field, { value, name, placeholder, id });
     },
     true,
   );
