@@ -50,3 +50,36 @@ for (const event of ['Page.navigatedWithinDocument', 'Page.frameStoppedLoading']
     await loaded;
   });
 }
+
+test('leaves a page whose load was interrupted only when it has started', async () => {
+  const steps: string[] = [];
+  const session = {
+    on() {},
+    tell() {},
+    async send(method: string, { url = '' } = {}) {
+      if (method !== 'Page.navigate') return {};
+      steps.push(`request ${url}`);
+      await nextTurn();
+      steps.push(`response ${url}`);
+      return { frameId: 'f', loaderId: url };
+    },
+  };
+  const navigation = createNavigation({
+    withView: (work) => work({ session, frameId: 'f' } as unknown as View),
+    addressOf: ({ url }) => url,
+    prepare: async (_view, address) => address,
+    async untilStarted(_view, arrived) {
+      await arrived;
+      steps.push('started');
+    },
+    expect() {},
+    onListenerError: assert.ifError,
+  });
+  const first = assert.rejects(navigation.load('a'), { code: 'ERR_ABORTED' });
+  await Promise.resolve();
+  navigation.stop();
+  void navigation.load('b');
+  await first;
+  while (steps.length < 5) await nextTurn();
+  assert.deepEqual(steps, ['request a', 'response a', 'started', 'request b', 'response b']);
+});

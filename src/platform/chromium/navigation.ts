@@ -64,6 +64,11 @@ export function createNavigation(options: {
   readonly withView: (work: (view: View) => void) => void;
   /** Returns the address of a page as the app knows it, or "" for an empty page. */
   readonly addressOf: (frame: Protocol.Page.Frame) => string;
+  /**
+   * Resolves when a page whose load was interrupted can be left. `arrived` resolves when it is in the
+   * view, or will not come.
+   */
+  readonly untilStarted?: (view: View, arrived: Promise<unknown>) => Promise<unknown>;
   /** Returns the address that the browser must load. Rejects with a `NavigationError`. */
   readonly prepare: (view: View, address: string) => Promise<string>;
   /**
@@ -77,6 +82,10 @@ export function createNavigation(options: {
   let frame: Protocol.Page.Frame | undefined;
   let current: Load | undefined;
   let loadedId: string | undefined;
+  /** True if a load was stopped or replaced, whose page may just be starting. */
+  let wasInterrupted = false;
+  /** Resolves when the latest page is in the view, or will not come. */
+  let arrived: Promise<unknown> = Promise.resolve();
   let ended = false;
   const address = () => (frame ? options.addressOf(frame) : '');
   /**
@@ -94,6 +103,7 @@ export function createNavigation(options: {
   }
 
   function start(next: Load): void {
+    wasInterrupted ||= current !== undefined;
     current?.fail(ABORTED);
     current = next;
     if (ended) fail(next, ABORTED);
@@ -104,6 +114,10 @@ export function createNavigation(options: {
     if (load !== current) return;
     let url: string;
     try {
+      if (wasInterrupted) {
+        wasInterrupted = false;
+        await options.untilStarted?.(view, arrived);
+      }
       url = await options.prepare(view, load.address);
     } catch (error) {
       if (!(error instanceof NavigationError)) onListenerError(error);
@@ -117,7 +131,9 @@ export function createNavigation(options: {
     // An endless script in the current page would keep the next one from starting.
     void endEndlessScript(view.session, () => load !== current || frame?.loaderId !== before);
     load.hasEndedWithinPage = false;
-    const result = await view.session.send('Page.navigate', { url }).catch(() => undefined);
+    const response = view.session.send('Page.navigate', { url }).catch(() => undefined);
+    arrived = response;
+    const result = await response;
     if (load !== current) return;
     const failure = result ? result.errorText : ABORTED;
     if (failure) return fail(load, failure.replace(/^net::/, ''));
@@ -177,6 +193,7 @@ export function createNavigation(options: {
     },
     load,
     stop() {
+      wasInterrupted ||= current !== undefined;
       if (current) fail(current, ABORTED);
       withView(({ session }) => session.tell('Page.stopLoading'));
     },

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import type { PagePush } from '../../common/page-channel.ts';
@@ -34,6 +35,8 @@ import type { View } from './view.ts';
 import type { WindowKeyboard } from './window-keyboard.ts';
 
 const ZOOM_FACTOR_PER_LEVEL = 1.2;
+/** Timeout for a page to start, so that one that hangs can still be left. */
+const START_TIMEOUT_MS = 2000;
 /** Change for one menu command or one notch of the wheel, and the limit in both directions. */
 const ZOOM_LEVEL = { step: 0.5, limit: 3 };
 
@@ -108,6 +111,13 @@ export function createPage(options: PageOptions): OwnedPage {
         URL.parse(url)?.pathname.startsWith(VIEW_PATH);
       return isBlank ? '' : ownPages.addressOf(frame);
     },
+    // A page that starts waits for its data in a dialog. If it is left meanwhile, the browser crashes
+    // some seconds later. Its scripts only respond after that.
+    untilStarted: ({ session }, arrived) =>
+      Promise.race([
+        arrived.then(() => session.send('Runtime.evaluate', { expression: '0' })).catch(() => {}),
+        sleep(START_TIMEOUT_MS, undefined, { ref: false }),
+      ]),
     async prepare(view, address) {
       const url = ownPages.admit(address, hasServedPage ? undefined : options.pageOrigin);
       if (url === undefined) throw new NavigationError('ERR_FILE_NOT_FOUND', address);
