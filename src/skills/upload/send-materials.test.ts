@@ -212,6 +212,9 @@ test('uses a duplicate from another folder only for one single file', async () =
   // The assistant already uses this duplicate as a material from Team Space.
   duplicates.push({ ...elsewhere, id: 'picked' });
   assert.equal(await send({}, [singleFile('four.txt')]), undefined);
+  // Another assistant with the same name has this copy, and may change it.
+  duplicates.push({ id: 'copy', parentId: 'home', name: 'five.txt' });
+  assert.equal(await send({}, [singleFile('five.txt')]), undefined);
   assert.deepEqual(done, [
     'add home/one.txt',
     'add home/two.txt',
@@ -219,8 +222,10 @@ test('uses a duplicate from another folder only for one single file', async () =
     'add home/three.txt',
     'add home/four.txt',
     'add another home/four.txt',
+    'add home/five.txt',
+    'add another home/five.txt',
   ]);
-  assert.deepEqual(placed, ['there', 'two.txt', 'three.txt', 'four.txt']);
+  assert.deepEqual(placed, ['there', 'two.txt', 'three.txt', 'four.txt', 'five.txt']);
 
   done.length = 0;
   duplicates.push(elsewhere);

@@ -159,24 +159,28 @@ async function send(
   const isFree = ({ id }: MyFileNode) => !used.has(id);
   /** Colleagues' apps also drop an assistant if a material has a longer name. */
   const isShort = ({ name }: MyFileNode) => name.length <= MAX_MATERIAL_NAME_LENGTH;
+  /** Returns true for a file or folder that an upload has put into the folder of an assistant. */
+  const isCopy = ({ parentId }: MyFileNode) => tree.get(parentId ?? '')?.parentId === root.id;
   /**
    * Returns true for a copy that only this assistant uses, and false for a colleague's file that an
    * earlier upload has used because it has the same content.
    */
-  const isOurs = ({ id, parentId }: MyFileNode) =>
-    materialsOfOthers?.has(id) === false && tree.get(parentId ?? '')?.parentId === root.id;
+  const isOurs = (node: MyFileNode) => materialsOfOthers?.has(node.id) === false && isCopy(node);
 
   async function sendFileMaterial(
     { material, name, files }: MaterialToSend,
     earlier: MyFileNode | undefined,
   ): Promise<void> {
     const key = materialKey(material);
+    /** False for the copy of another assistant, which may change with its next upload. */
+    const mayUse = (node: MyFileNode) =>
+      isFree(node) && (!isCopy(node) || node.id === earlierNodes.get(key));
     const target: FileTarget = {
       folderId: home.id,
-      name: tree.findName(home.id, toTeamSpaceName(name), isFree).name,
+      name: tree.findName(home.id, toTeamSpaceName(name), mayUse).name,
       earlier: earlier && isFree(earlier) ? earlier : undefined,
       mayReplace: earlier !== undefined && isOurs(earlier),
-      mayUseDuplicate: (node) => isFree(node) && isShort(node) && !teamMaterials.has(node.id),
+      mayUseDuplicate: (node) => mayUse(node) && isShort(node) && !teamMaterials.has(node.id),
       async onSending(id, version) {
         await onSending(id, version);
         await onPlaced(key, id);
