@@ -271,9 +271,11 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     },
     show() {
       geometry.show();
-      geometry.enqueue(async ({ targetId }) => {
+      geometry.enqueue(async ({ targetId, mainView }) => {
         await browser.send('Target.activateTarget', { targetId });
-        await keyboard.giveBack();
+        // A menu over the page gives up the keyboard, because its command may need it.
+        const isInOverlay = [...views.overlays].some(keyboard.isUsers);
+        await (isInOverlay ? keyboard.give(mainView) : keyboard.giveBack());
       });
     },
     showInactive: geometry.show,
