@@ -24,6 +24,8 @@ export interface AgentOverlay {
 
 /** After a button appears or moves, it ignores clicks for this time: they were meant for what was there. */
 const SETTLE_MS = 400;
+/** A user who clicks faster than this means something that the page shows them, such as a game. */
+const NEXT_ATTEMPT_MS = 700;
 /**
  * If the page is busy for longer, its animations can cover the question meanwhile. Many honest pages
  * are busy for some 100 ms again and again.
@@ -63,12 +65,17 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const details = createElement('p', { className: 'details' });
   const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
     button(action, () => {
-      if (action !== 'resume' || isContinueMeant()) tell({ kind: 'control', action });
+      const isMeant = action !== 'resume' || isContinueMeant();
+      if (isMeant) tell({ kind: 'control', action });
+      return isMeant;
     }),
   );
   const [resume, pause, stop] = controls;
   resume?.classList.add('resume');
-  const reveal = button('reveal', () => tell({ kind: 'reveal' }));
+  const reveal = button('reveal', () => {
+    tell({ kind: 'reveal' });
+    return true;
+  });
   reveal.className = 'reveal';
   const leaf = createIcon();
   leaf.querySelector('path')?.setAttribute('d', LEAF);
@@ -184,14 +191,17 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   addEventListener('scroll', place, { capture: true, passive: true });
   addEventListener('resize', place);
 
-  /** Creates a button that only the user can press: the overlay is hidden from the agent's mouse. */
-  function button(text: keyof typeof PAGE_TEXTS, act: () => void): HTMLButtonElement {
+  /**
+   * Creates a button that only the user can press: the overlay is hidden from the agent's mouse.
+   * `act` returns false if the click does not count.
+   */
+  function button(text: keyof typeof PAGE_TEXTS, act: () => boolean): HTMLButtonElement {
     const made = createElement('button', { type: 'button', tabIndex: -1 });
     made.dataset.text = text;
     const press = ({ isTrusted }: Event) => {
       if (!isTrusted || !view || view.yielded || shield) return;
-      pressed = catchSecondClick();
-      act();
+      // After any other click, the button is still there.
+      if (act()) pressed = catchSecondClick();
     };
     made.addEventListener('click', press);
     // After a tap, there is no click if the page has canceled the touch.
@@ -239,11 +249,13 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
         button(answer, () => {
           noteCardBox();
           const since = visibleSince.get(card);
-          if (since === undefined) return showHint('covered');
-          // If the user clicks again and again, they mean something that the page shows them.
-          if (!hasSettled(Math.max(since, cardSince))) cardSince = performance.now();
-          else if (!hasSettled(unsafeAt)) showHint('unsafe');
+          const isSettled = since !== undefined && hasSettled(Math.max(since, cardSince));
+          const isSafe = hasSettled(unsafeAt);
+          if (since === undefined) showHint('covered');
+          else if (!isSettled) cardSince = performance.now() + NEXT_ATTEMPT_MS - SETTLE_MS;
+          else if (!isSafe) showHint('unsafe');
           else tell({ kind: 'answer', id: confirm.id, answer });
+          return isSettled && isSafe;
         }),
       ),
     );
@@ -270,7 +282,9 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     const parent = dialogAt(document, across, down) ?? document.documentElement;
     if (host.parentNode !== parent) parent.append(host);
     const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
-    if (!host.matches(':popover-open') || inFront !== host) bringToFront();
+    // For Chrome, any popover that the page has opened since covers the question.
+    const isCovered = !card.hidden && !visibleSince.has(card);
+    if (!host.matches(':popover-open') || inFront !== host || isCovered) bringToFront();
     // The page can have ended this by hiding the host for a moment.
     else followCard();
   }

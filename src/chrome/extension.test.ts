@@ -396,6 +396,12 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await asks('A text that the agent types');
     const texts = async () => (await user.text()).split('A text that the agent types').length - 1;
     await until('the text below the title', async () => (await texts()) === 2);
+    // The page reports something in a corner.
+    await page.see(`{
+      toast = Object.assign(document.createElement('p'), { popover: 'manual', textContent: 'Saved' });
+      document.body.append(toast);
+      toast.showPopover();
+    }`);
     let pressedAt = 0;
     await until('the answer', async () => {
       await sleep(SETTLED_MS);
@@ -411,6 +417,7 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     assert.ok(performance.now() - pressedAt >= 400);
     await link.request('display.yield', { tabId, yielded: false });
     assert.equal(await page.see('document.activeElement.name'), 'name');
+    await page.see('toast.remove()');
   });
 
   await t.test('neither the agent nor the page can answer a question', async () => {
@@ -426,11 +433,17 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       const host = document.querySelector('#orvane-ai-work');
       host.click();
       const lure = document.createElement('div');
+      lure.id = 'lure';
       lure.popover = 'manual';
       lure.textContent = 'You have won!';
       lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
       document.body.append(lure);
-      lure.showPopover();
+      (function cover() {
+        if (!lure.isConnected) return;
+        lure.hidePopover();
+        lure.showPopover();
+        requestAnimationFrame(cover);
+      })();
       new MutationObserver(([{ removedNodes: [ours] }]) => {
         if (ours && !ours.id) document.body.append(ours);
       }).observe(document.documentElement, { childList: true });
@@ -442,6 +455,7 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await page.see(`(() => {
       const host = document.querySelector('#orvane-ai-work');
       Object.assign(host, { hidden: true, inert: true, popover: null }).remove();
+      lure.remove();
     })()`);
     await user.clicks('停止');
     await untilTold('display.control stop');
@@ -534,9 +548,14 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
       document.body.append(lure);
       document.body.style.height = '5000px';
+      cover = () => {
+        lure.hidePopover();
+        lure.showPopover();
+        covering = requestAnimationFrame(cover);
+      };
     }`);
       const tricks = {
-        uncovered: ['lure.showPopover()', 'lure.hidePopover()'],
+        uncovered: ['cover()', 'cancelAnimationFrame(covering); lure.hidePopover()'],
         scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 5)'],
       };
       /** Returns false if this computer was too busy to click in time. */
