@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { openPage } from '../../../peers/simulated-user/page-connection.ts';
+import { openPage, type PageConnection } from '../../../peers/simulated-user/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { createSeparateClipboard } from '../../common/separate-clipboard.ts';
@@ -251,6 +251,16 @@ test("never opens the user's mail program from a frame, and keeps the frame's pa
   await eventually(async () => (await evaluate(devTools, refused)) === true);
 });
 
+/** Types like a quick user, who does not wait for the page. */
+async function types(keyboard: PageConnection, word: string, interval: number): Promise<void> {
+  for (const text of word) {
+    const key = { key: text, text, windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0) };
+    void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
+    void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
+    await sleep(interval);
+  }
+}
+
 test('lets the user and the agent type at the same time in different pages', async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);
@@ -258,14 +268,7 @@ test('lets the user and the agent type at the same time in different pages', asy
   const keyboard = await openPage(browser.profileDirectory, 'webview');
   t.after(keyboard.close);
   const word = 'conversation';
-  const user = (async () => {
-    for (const text of word) {
-      const key = { key: text, text, windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0) };
-      void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
-      void keyboard.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
-      await sleep(40);
-    }
-  })();
+  const user = types(keyboard, word, 40);
   await eventually(() => inPage() !== '');
   await guest.insertText('agent');
   await guest.press({ key: '!', modifiers: ['shift'], text: '!' });
@@ -282,6 +285,33 @@ test('lets the user and the agent type at the same time in different pages', asy
     return inPage().startsWith(`${word}.`);
   });
   assert.equal(window.focused, true);
+});
+
+test("keeps the user's keys in their order when the agent returns the keyboard", async (t) => {
+  const window = browser.openFor(t);
+  const { guest, inPage, inGuest } = await openFields(t, window);
+  const keyboard = await openPage(browser.profileDirectory, 'webview');
+  t.after(keyboard.close);
+  const word = 'conversation';
+  let written = '';
+  for (const interval of [5, 10, 15, 20, 25]) {
+    let isAgentDone = false;
+    let user = Promise.resolve();
+    const writes = async () => {
+      while (!isAgentDone) {
+        await types(keyboard, word, interval);
+        written += word;
+      }
+    };
+    await guest.insertText('agent', async () => {
+      user = writes();
+    });
+    isAgentDone = true;
+    await user;
+    await eventually(() => inPage().length >= written.length);
+    assert.equal(inPage(), written);
+  }
+  assert.equal(await inGuest(), 'agent'.repeat(5));
 });
 
 test("keeps the user's focus in a web page while the agent types in another one", async (t) => {

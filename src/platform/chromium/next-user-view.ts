@@ -62,7 +62,10 @@ export function nextUserView<Page extends PageInView>(
         ? { ...state, clickedByAgent: undefined }
         : { ...state, user: event.page, before: undefined };
     case 'key':
-      return isBorrowers(event.page) ? state : { ...state, user: event.page, before: undefined };
+      // While the focus moves, a key of an input method can still arrive in the agent's page.
+      return state.isMoving || isBorrowers(event.page)
+        ? state
+        : { ...state, user: event.page, before: undefined };
     case 'touch-scroll':
       return before ? { ...state, ...before, before: undefined } : state;
     case 'leave':

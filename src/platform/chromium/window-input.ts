@@ -86,6 +86,8 @@ export function createAgentInput({
   let releasedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
   const interceptedKeys: InterceptedKey[] = [];
+  /** Time of the latest intercepted key that was returned. */
+  let returnedAt = 0;
 
   const isTypingElsewhere = (view: View) =>
     [...typing].some((page) => page === 'outer' || page.view !== view);
@@ -104,7 +106,7 @@ export function createAgentInput({
     const interceptions = [...views].map(([other, frames]) =>
       frames.run(
         'keyboard',
-        `interceptUserKeys(true, ${other === view ? JSON.stringify(expected) : ''})`,
+        `interceptUserKeys(${other === view ? JSON.stringify(expected) : ''})`,
       ),
     );
     await waitAtMost(INTERCEPT_TIMEOUT_MS, Promise.all(interceptions));
@@ -112,29 +114,24 @@ export function createAgentInput({
 
   async function releaseKeys(): Promise<void> {
     const releases = [...views.values()].map((frames) =>
-      frames.run('keyboard', 'interceptUserKeys(false)'),
+      frames.run('keyboard', `releaseUserKeys(${returnedAt})`),
     );
     await waitAtMost(INTERCEPT_TIMEOUT_MS, Promise.all(releases));
   }
 
-  /**
-   * Sends the intercepted keys to the user's page, which has the focus. Keys that are pressed
-   * meanwhile join the queue.
-   */
+  /** Sends the intercepted keys to the user's page, which has the focus. */
   async function returnKeys(): Promise<void> {
-    const deadline = performance.now() + INPUT_TIMEOUT_MS;
+    const keys = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
+    returnedAt = Math.max(returnedAt, ...keys.map(({ at }) => at));
     const view = userView();
-    // Nobody would receive them, and they would be intercepted again and again.
-    if (!view) interceptedKeys.length = 0;
-    while (view && interceptedKeys.length > 0 && performance.now() < deadline) {
-      const keys = interceptedKeys.splice(0).sort((one, other) => one.at - other.at);
-      if (isIntercepting) await interceptKeys(view, { pressed: keys.map(({ key }) => key.key) });
-      const { session } = view;
-      await waitAtMost(
-        INPUT_TIMEOUT_MS,
-        Promise.all(keys.map((intercepted) => sendKeyPress(session, intercepted.key, intercepted))),
-      );
-    }
+    // Without a page, nobody would receive them, and they would be intercepted again and again.
+    if (!view || keys.length === 0) return;
+    await interceptKeys(view, { pressed: keys.map(({ key }) => key.key) });
+    const { session } = view;
+    await waitAtMost(
+      INPUT_TIMEOUT_MS,
+      Promise.all(keys.map((intercepted) => sendKeyPress(session, intercepted.key, intercepted))),
+    );
   }
 
   /** Runs the work while the user's keys are intercepted, and then sends them to the user's page. */
@@ -148,11 +145,15 @@ export function createAgentInput({
     try {
       return await work();
     } finally {
-      await returnKeys();
-      await releaseKeys();
+      const deadline = performance.now() + INPUT_TIMEOUT_MS;
+      do {
+        await returnKeys();
+        await releaseKeys();
+        // A page that has intercepted another key meanwhile goes on until that is returned, too.
+      } while (interceptedKeys.length > 0 && performance.now() < deadline);
       isIntercepting = false;
       releasedAt = performance.now();
-      await returnKeys();
+      if (interceptedKeys.length > 0) giveBack();
     }
   }
 

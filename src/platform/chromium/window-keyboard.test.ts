@@ -69,6 +69,8 @@ function eventsOf(step: Step): readonly KeyboardEvent<PageOfPlace>[] {
       { type: 'arrived' },
       { type, page },
       { type: 'return' },
+      // A key of the user that arrives while the focus moves.
+      { type: 'key', page: agent },
       { type: 'focus', page: own },
       { type: 'arrived' },
     ] as const;

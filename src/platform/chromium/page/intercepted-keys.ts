@@ -12,14 +12,16 @@ const INTERCEPTION_LIMIT_MS = 3000;
 
 /**
  * Intercepts the user's keys while the agent borrows the focus, and reports them to the process.
- * Call before any script of the page, so that the page never sees these keys. Returns a function
- * that starts and stops this.
+ * Call before any script of the page, so that the page never sees these keys. Returns the commands
+ * that start and stop this.
  */
-export function interceptUserKeys(report: (key: InterceptedKey) => void) {
+export function createKeyInterception(report: (key: InterceptedKey) => void) {
   let isIntercepting = false;
   let expected: string[] = [];
   let released: string | undefined;
   let isTarget = false;
+  /** Time of the latest intercepted key. */
+  let interceptedAt = 0;
   /** Expected keys that are pressed and not released yet. */
   const down = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -35,7 +37,10 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
     if (!isIntercepting || !event.isTrusted || isInputMethodKey(event) || isExpected(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (event.type === 'keydown') report(toInterceptedKey(event));
+    if (event.type !== 'keydown') return;
+    const intercepted = toInterceptedKey(event);
+    interceptedAt = intercepted.at;
+    report(intercepted);
   };
   /**
    * Blocks text that arrives without a key, because it is the agent's and meant for another page.
@@ -49,17 +54,27 @@ export function interceptUserKeys(report: (key: InterceptedKey) => void) {
   addEventListener('keydown', onKey, { capture: true });
   addEventListener('keyup', onKey, { capture: true });
 
-  /** Without expected keys, the agent's input is for another page. */
-  return (intercepts: boolean, expectedKeys?: ExpectedKeys): void => {
+  const stop = () => {
     clearTimeout(timer);
-    if (intercepts)
-      timer = setTimeout(() => {
-        isIntercepting = false;
-      }, INTERCEPTION_LIMIT_MS);
-    isIntercepting = intercepts;
-    isTarget = expectedKeys !== undefined;
-    expected = [...(expectedKeys?.pressed ?? [])];
-    released = expectedKeys?.released;
+    isIntercepting = false;
+  };
+  return {
+    /** Without expected keys, the agent's input is for another page. */
+    interceptUserKeys(expectedKeys?: ExpectedKeys): void {
+      clearTimeout(timer);
+      timer = setTimeout(stop, INTERCEPTION_LIMIT_MS);
+      isIntercepting = true;
+      isTarget = expectedKeys !== undefined;
+      expected = [...(expectedKeys?.pressed ?? [])];
+      released = expectedKeys?.released;
+    },
+    /**
+     * Stops the interception, unless a key was intercepted after `returnedAt`. The user's next key
+     * would otherwise overtake it.
+     */
+    releaseUserKeys(returnedAt: number): void {
+      if (interceptedAt <= returnedAt) stop();
+    },
   };
 }
 

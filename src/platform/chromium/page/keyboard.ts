@@ -1,6 +1,6 @@
 import type { KeyboardReport } from '../bridge-channel.ts';
 import { focusedElement, isTextField } from './focused-element.ts';
-import { interceptUserKeys } from './intercepted-keys.ts';
+import { createKeyInterception } from './intercepted-keys.ts';
 import { reportTyping } from './typing.ts';
 
 /** Time for the focus to arrive. It involves several processes, and a window may never get it. */
@@ -17,10 +17,12 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
   const restoreFocus = followFocus((focused) => report({ type: 'focus', focused }));
   followPresses(report);
   reportTyping((typing) => report({ type: 'typing', typing }));
+  const interception = createKeyInterception((key) => report({ type: 'stray-key', ...key }));
+  // Added after the interception, because a key that the page never sees says nothing about the user.
   const onKey = (event: KeyboardEvent) => event.isTrusted && report({ type: 'key' });
   addEventListener('keydown', onKey, { capture: true });
   return {
-    interceptUserKeys: interceptUserKeys((key) => report({ type: 'stray-key', ...key })),
+    ...interception,
     reportFocus: () => report({ type: 'focus', focused: hasOwnFocus() }),
     /**
      * Resolves when the browser has moved the focus to the page itself. This also takes it from the

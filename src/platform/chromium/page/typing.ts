@@ -1,3 +1,4 @@
+import { focusedElement } from './focused-element.ts';
 import { isInputMethodKey } from './intercepted-keys.ts';
 
 /** Time after the last key until the user counts as pausing. */
@@ -9,8 +10,8 @@ const PAUSE_MS = 600;
 const INPUT_METHOD_PAUSE_MS = 3000;
 /** The user may still look for the right suggestion of an input method. */
 const COMPOSITION_PAUSE_MS = 60_000;
-/** When a frame loses the focus, its date fields forget which part the user was typing. */
-const DATE_IN_FRAME_PAUSE_MS = 10_000;
+/** When a page loses the focus, its date fields forget the digits that the user has just typed. */
+const DATE_PAUSE_MS = 10_000;
 const DATE_FIELDS = '[type=date], [type=time], [type=month], [type=week], [type=datetime-local]';
 
 /** Reports each key that the user types in the page, and each pause. */
@@ -21,8 +22,7 @@ export function reportTyping(report: (typing: boolean) => void): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const pause = () => {
     if (isComposing) return COMPOSITION_PAUSE_MS;
-    const isDateInFrame = window !== top && document.activeElement?.matches(DATE_FIELDS);
-    if (isDateInFrame) return DATE_IN_FRAME_PAUSE_MS;
+    if (focusedElement()?.matches(DATE_FIELDS)) return DATE_PAUSE_MS;
     return usesInputMethod ? INPUT_METHOD_PAUSE_MS : PAUSE_MS;
   };
   /** Reports regularly, because a page that does not report anything may hang. */
