@@ -69,6 +69,7 @@ test('still asks about a high-risk button whose text a page declares a password'
 
 test('keeps ordinary fields and texts readable near passwords', async () => {
   const page = await pages.open(`<input id=step name=password type=password value=hunter-one>
+    <input id=digit type=password maxlength=1 value=2><input aria-label=Quantity value=2>
     <x-account id=change-password></x-account><x-field id=password></x-field>
     <label>City <input autocomplete=new-password value=Berlin></label><h1>Hotels in Berlin</h1>
     <div role=dialog aria-label="Enter the 6-digit code"><input name=otp value=6></div><script>
@@ -79,12 +80,15 @@ test('keeps ordinary fields and texts readable near passwords', async () => {
       fill('x-field', '<input type=checkbox><input value=hunter-two>');
     </script>`);
   await read(page);
-  // The next question of a sign-up in the same element.
-  await page.evaluate('Object.assign(step, { name: "company", type: "text", value: "Tea Ltd." })');
+  // The next question of a sign-up in the same element, after a PIN.
+  await page.evaluate(
+    'digit.remove(); Object.assign(step, { name: "company", type: "text", value: "Tea Ltd." })',
+  );
   const outline = await read(page);
   for (const text of ['Tea Ltd.', 'ann@tea.test', 'Hotels in Berlin', 'Enter the 6-digit code']) {
     assert.ok(outline.includes(text), `${text} is missing in ${outline}`);
   }
+  assert.match(outline, /"Quantity".*: "2"/);
   assert.doesNotMatch(outline, /hunter/);
 });
 

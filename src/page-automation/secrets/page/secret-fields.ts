@@ -19,6 +19,8 @@ type TextField = HTMLInputElement | HTMLTextAreaElement;
 export function secretFields(near: readonly Node[] = []) {
   /** Shorter texts, such as "1234", also occur by chance. */
   const MIN_UNMISTAKABLE_LENGTH = 6;
+  /** Shorter texts are no passwords. Many pages have a password field for each digit of a PIN. */
+  const MIN_PASSWORD_LENGTH = 4;
   const MAX_LABEL_LENGTH = 200;
   const NO_TEXT = [
     'a, button, select, summary',
@@ -93,6 +95,7 @@ export function secretFields(near: readonly Node[] = []) {
 
   /** Some pages show the password in another field, and hide or remove its own. */
   function isPassword(text: string): boolean {
+    if (text.length < MIN_PASSWORD_LENGTH) return false;
     const isUnmistakable = text.length >= MIN_UNMISTAKABLE_LENGTH;
     return passwords.some(
       (password) => password.text === text && (isUnmistakable || isHidden(password.field)),
