@@ -16,7 +16,7 @@ const SECRET = `
   <label>Password <input></label>
   <label for=a>Password * <button>Show</button></label><input id=a>
   <input aria-label="Please enter your password">
-  <input aria-label="Create a password">
+  <input aria-label="Create a strong password"><input aria-label="Re-type password">
   <input aria-label="Password (at least 8 characters)">
   <input placeholder=支付密码>
   <input placeholder=请再次输入6位支付密码>
@@ -51,7 +51,7 @@ test('recognizes fields for passwords by their purpose, name or whole label', as
   await page.evaluate('was.type = "text"');
   const outline = await read(page);
   assert.doesNotMatch(outline, /hidden\d/);
-  assert.equal(outline.match(/: "••••••"/g)?.length, 17);
+  assert.equal(outline.match(/: "••••••"/g)?.length, 18);
   assert.equal(new Set(outline.match(/open\d+/g)).size, 8);
   assert.match(outline, /Amount/);
 });

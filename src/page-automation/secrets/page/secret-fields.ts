@@ -36,7 +36,7 @@ export function secretFields(near: readonly Node[] = []) {
 
   // The whole label must name a password: "Email for password reset" belongs to an ordinary field.
   const PASSWORD_LABELS = [
-    /^((please|enter|type|choose|create|set|provide|your|a|an|the|current|old|existing|previous|new|confirm|repeat|retype|re ?enter|verify|account|login|log in|sign in|user|admin|master|database|server|wi ?fi|network|payment) )*(password|passphrase)( (again|confirmation|here|required|optional|to (continue|confirm|proceed)))*$/,
+    /^((please|enter|type|choose|create|set|provide|your|a|an|the|current|old|existing|previous|new|confirm|repeat|strong|secure|re ?type|re ?enter|verify|account|login|log in|sign in|user|admin|master|database|server|wi ?fi|network|payment) )*(password|passphrase)( (again|confirmation|here|required|optional|to (continue|confirm|proceed)))*$/,
     /^(请|請|再次|重新|重复|重複|输入|輸入|填写|填寫|设置|设定|設定|创建|确认|確認|您|你|的|当前|目前|原|旧|舊|新|登录|登陆|登入|账户|账号|帐户|帐号|帳戶|帳號|用户|支付|交易|取款|管理员|数据库|服务器|无线|网络|wi ?fi|\d|位| )*(密码|密碼|口令)( |确认|確認|必填)*$/,
     /^(passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|пароль|パスワード|비밀번호)$/,
   ];
