@@ -114,6 +114,8 @@ test('lets the agent work with web pages next to the user', async (t) => {
     await page.sees('Hello, Mei');
     await user.clicks('交还');
     assert.deepEqual([await handedBack, await waiting], [FORM, FORM]);
+    await user.types('Done');
+    assert.equal(await user.evaluate(`document.querySelector('#composer textarea').value`), 'Done');
   });
 
   await t.test('applies a changed website rule immediately', async () => {

@@ -54,7 +54,7 @@ export function showBrowser(folder: string): void {
     const tab: Tab = { view, title, entry: createElement('li', {}, title, end) };
     translate(tab.entry);
     title.onclick = () => show(tab);
-    end.onclick = () => close(tab);
+    end.onclick = () => closeForUser(tab);
     view.addEventListener('change', draw);
     tabs.add(tab);
     list.append(tab.entry);
@@ -71,6 +71,14 @@ export function showBrowser(folder: string): void {
     // The panel stays closed if the user has closed it.
     if (!shown) panel.hidden = true;
   }
+
+  function closeForUser(tab: Tab): void {
+    close(tab);
+    // The close button has gone with its tab.
+    if (!shown || document.activeElement === document.body) returnToQuestion();
+  }
+
+  const returnToQuestion = () => queryElement('#composer textarea', HTMLTextAreaElement).focus();
 
   function show(tab: Tab): void {
     panel.hidden = false;
@@ -129,7 +137,11 @@ export function showBrowser(folder: string): void {
     queryElement('button', HTMLButtonElement, holder).onclick = () => {
       const { lock } = shown ?? {};
       if (lock?.holder === 'agent') void agent.takeOver(lock.lease);
-      else if (lock) void agent.giveBack(lock.lease);
+      else if (lock) {
+        void agent.giveBack(lock.lease);
+        // The same button now takes the page from the agent, and a typed space would press it.
+        returnToQuestion();
+      }
     };
     void agent.host();
   }
@@ -181,8 +193,7 @@ export function showBrowser(folder: string): void {
     if (!shown || !isCloseTabShortcut(event)) return;
     // Otherwise, the app would close its window.
     event.preventDefault();
-    close(shown);
-    if (!shown) queryElement('#composer textarea', HTMLTextAreaElement).focus();
+    closeForUser(shown);
   };
   form.onsubmit = (event) => {
     event.preventDefault();
