@@ -224,6 +224,15 @@ test('sends the text of the user to that page in a real window', async (t) => {
     // A view that has just opened receives no clicks yet.
     await lands(place, () => click(place));
   }
+  await t.test('click own, hide agent, press Tab', async () => {
+    agent.place(undefined);
+    for (const place of ['web', 'own'] as const) await lands(place, () => click(place));
+    const tab = { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 };
+    await outer.send('Input.dispatchKeyEvent', { ...tab, type: 'keyDown' });
+    await outer.send('Input.dispatchKeyEvent', { ...tab, type: 'keyUp' });
+    await lands('web');
+    agent.place(inFront('agent'));
+  });
   for (const [steps, receiver] of CASES) {
     web.place(inFront('web'));
     for (const step of steps) await run(step);

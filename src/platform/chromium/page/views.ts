@@ -55,6 +55,12 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
   box.append(element);
   const report = (event: ViewEvent) => sendOuterEvent({ type: 'view', id, event });
   const answerPermission = handleRequests(element, report);
+  const place = (position: ViewPosition) => {
+    positionBox(box, position);
+    // Otherwise, the Tab key would lead the user into an invisible page, such as the agent's.
+    if (position.layer === 'behind') element.setAttribute('tabindex', '-1');
+    else element.removeAttribute('tabindex');
+  };
   const dialogs = createViewDialogs(element, box, { isUntrusted, report });
   let zoom = 1;
 
@@ -67,7 +73,7 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
       closeDialog: dialogs.closeDialog,
       leavePage: dialogs.leavePage,
       place(position) {
-        positionBox(box, position);
+        place(position);
         dialogs.updatePosition();
       },
       setZoom(factor) {
@@ -113,7 +119,7 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
       downloadPdfFiles(element);
     },
   });
-  positionBox(box, position);
+  place(position);
   element.src = id;
   document.body.append(box);
 }
