@@ -19,6 +19,8 @@ test('brings back the harness after every kind of failure', async (t) => {
     await restart();
     await until('another harness', () => readLaunches(join(directory, 'harness')).length > 1);
     await user.sees(SIGNED_IN_TEXT);
+    // Otherwise each later harness would refuse its page, too, and the app would stop reloading it.
+    harnessPlays('');
 
     const folder = join(directory, 'launch-root');
     rmSync(folder, { recursive: true });
