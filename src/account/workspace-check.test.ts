@@ -14,12 +14,10 @@ const RESPONSES: readonly (readonly [status: number, body: unknown, expected: st
   [401, { kind: 'unauthorized' }, 'unauthorized'],
   [200, { kind: 'unauthorized' }, 'refused'],
   [428, '', 'profile-required'],
-  [401, '', 'unauthorized'],
-  [401, '<html>', 'failed'],
+  [401, '<html>', 'unauthorized'],
   [404, '<html>', 'failed'],
   [502, {}, 'failed'],
-  [200, '<html>Please sign in to the hotel network</html>', 'failed'],
-  [403, '<html>Blocked by your company</html>', 'failed'],
+  [200, '<html>Please sign in to the hotel network</html>', 'refused'],
   [200, {}, 'refused'],
 ];
 

@@ -81,14 +81,12 @@ function parseResponse(status: number, body: string, url: string): WorkspaceChec
       if (status === 401) return { kind: 'unauthorized' };
       return refused(`The workspace check answered ${status} with an unauthorized body`);
   }
+  if (status === 428) return { kind: 'profile-required' };
+  if (status === 401) return { kind: 'unauthorized' };
   if (status === 404) {
     return failed(`The workspace check answered ${status}: no such endpoint at ${url}`);
   }
   if (status >= 500) return failed(`The server answered ${status}`);
-  // A company's web filter or a hotel's sign-in page has responded in place of the server.
-  if (!response && body !== '') return failed(`The workspace check got a web page (${status})`);
-  if (status === 428) return { kind: 'profile-required' };
-  if (status === 401) return { kind: 'unauthorized' };
   return refused(`The workspace check answered ${status} in an unexpected shape`);
 }
 
