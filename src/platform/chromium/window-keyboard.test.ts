@@ -116,7 +116,9 @@ test('does not take an input of the agent for the return of the user', async () 
   keyboard.report({ type: 'focus', focused: true }, own);
   keyboard.report({ type: 'focus', focused: false }, own);
   focused.length = 0;
-  await keyboard.sendInput(agent.view, async () => {});
+  // The user's page may report late that the agent has borrowed the keyboard.
+  const input = async () => keyboard.report({ type: 'focus', focused: false }, own);
+  for (let count = 0; count < 2; count += 1) await keyboard.sendInput(agent.view, input);
   assert.ok(focused.length > 0 && !focused.includes(true));
   keyboard.report({ type: 'press' }, own);
   assert.equal(focused.at(-1), true);

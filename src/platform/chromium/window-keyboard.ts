@@ -102,9 +102,9 @@ export function createWindowKeyboard({
   }
 
   function hold(holder: ConnectedPage | 'outer', isFocused: boolean): void {
+    const isByAgent = state.isMoving || state.borrower !== undefined;
     if (isFocused) holders.add(holder);
-    else if (holders.delete(holder) && holders.size === 0 && !state.isMoving)
-      isInBackground = false;
+    else if (holders.delete(holder) && holders.size === 0 && !isByAgent) isInBackground = false;
     focus.update(holders.size > 0 && !isInBackground);
   }
 
