@@ -226,6 +226,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
         // it.
         const clicks = type === 'mousePressed';
         const needsFocus = clicks || (method.startsWith('Input.') && !/^mouse/.test(type));
+        if (method.startsWith('Input.')) keyboard.expectFocus();
         if (!needsFocus) return dialogs.during(send);
         const lastCheck = async () => signal?.throwIfAborted();
         return sendInput(send, lastCheck, { key, clicks, isUrgent: clickCount > 1 });

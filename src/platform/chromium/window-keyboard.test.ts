@@ -120,6 +120,10 @@ test('does not take an input of the agent for the return of the user', async () 
   const input = async () => keyboard.report({ type: 'focus', focused: false }, own);
   for (let count = 0; count < 2; count += 1) await keyboard.sendInput(agent.view, input);
   assert.ok(focused.length > 0 && !focused.includes(true));
+  keyboard.report({ type: 'focus', focused: false }, own);
+  keyboard.expectFocus();
+  keyboard.report({ type: 'focus', focused: true }, own);
+  assert.ok(!focused.includes(true));
   keyboard.report({ type: 'press' }, own);
   assert.equal(focused.at(-1), true);
 });

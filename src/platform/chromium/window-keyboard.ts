@@ -44,6 +44,11 @@ export interface WindowKeyboard {
   giveBack(work?: () => Promise<void>): Promise<void>;
   /** Sends keys and clicks of the agent. */
   readonly sendInput: AgentInput['send'];
+  /**
+   * Call before any other input of the agent, such as a scroll. The browser then also gives a page
+   * the focus, though another program may have it.
+   */
+  expectFocus(): void;
 }
 
 export function createWindowKeyboard({
@@ -157,7 +162,7 @@ export function createWindowKeyboard({
     // The user's page notices nothing. Otherwise it would close its menus, for example.
     const hides = lender && lender !== view && hasFocus && !agentViews.has(lender);
     apply({ type: 'borrow', view, clicks });
-    isInBackground ||= holders.size === 0;
+    keyboard.expectFocus();
     try {
       if (hides) await views.get(lender)?.emulateFocus(true);
       if ((await moveTo(view, false)) !== 'page')
@@ -245,6 +250,9 @@ export function createWindowKeyboard({
         await work?.();
       }),
     sendInput: agentInput.send,
+    expectFocus() {
+      isInBackground ||= holders.size === 0;
+    },
   };
   return keyboard;
 }
