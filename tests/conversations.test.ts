@@ -17,6 +17,22 @@ test('keeps conversations with the agent apart and complete', async (t) => {
     await user.clicks('问点什么，或交代一件事');
     await user.types(text);
   };
+  const seesDraft = (text: string) =>
+    eventually(async () => {
+      const draft = await user.evaluate(`document.querySelector('#composer textarea')?.value`);
+      return draft === text;
+    });
+  /** Selects the draft, which appears only a moment after its conversation has opened. */
+  const replaceDraft = async (draft: string) => {
+    await seesDraft(draft);
+    await user.evaluate(`document.querySelector('#composer textarea').select()`);
+  };
+  /** Until then, the page takes no further question. */
+  const untilAnswered = () =>
+    eventually(async () => {
+      const isAnswering = `document.querySelector('article[aria-busy]') !== null`;
+      return !(await user.evaluate(isAnswering));
+    });
 
   await t.test('opens a web page in every conversation, however many there were', async () => {
     for (const name of ['one', 'two', 'three', 'four']) {
@@ -26,6 +42,7 @@ test('keeps conversations with the agent apart and complete', async (t) => {
       await user.at(`${name}.test`).sees('Say hello');
       await user.sees('“Say hello” is open now.');
     }
+    await untilAnswered();
     // Also after the user has closed the page that the conversation had before.
     await user.evaluate(`document.querySelector('#browser li[aria-current] .icon').click()`);
     await typeQuestion('http://five.test/form');
@@ -34,27 +51,24 @@ test('keeps conversations with the agent apart and complete', async (t) => {
   });
 
   await t.test('keeps a draft in its conversation, also after a reload', async () => {
-    const typed = `document.querySelector('#composer textarea')?.value`;
-    const sees = (text: string) => eventually(async () => (await user.evaluate(typed)) === text);
     await user.clicks('新对话');
     await typeQuestion('for a new one');
     await user.clicks('http://four.test/form');
-    await sees('');
+    await seesDraft('');
     await typeQuestion('for the fourth');
     await user.clicks('新对话');
-    await sees('for a new one');
+    await seesDraft('for a new one');
     await user.clicks('http://four.test/form');
     await user.evaluate('void location.reload()');
-    await sees('for the fourth');
+    await seesDraft('for the fourth');
   });
 
   await t.test('puts the cursor into the message box after each click for it', async () => {
     const isAgentPage = (address: string) => address.includes('#/');
     const page = await openPage(join(app.directory, 'browser'), 'webview', isAgentPage);
     t.after(page.close);
-    const typed = `document.querySelector('#composer textarea').value`;
     await user.clicks('新对话');
-    await user.evaluate(`document.querySelector('#composer textarea').select()`);
+    await replaceDraft('for a new one');
     await user.types('One');
     // Below the text, between the edge and the buttons.
     const corner = await user.evaluate(`(() => {
@@ -74,22 +88,19 @@ test('keeps conversations with the agent apart and complete', async (t) => {
     await user.evaluate('document.activeElement.blur()');
     await user.clicks('新对话');
     await user.types(' three');
-    assert.equal(await user.evaluate(typed), 'One two three');
+    await seesDraft('One two three');
   });
 
   await t.test('stops a reply with Escape, and keeps the text so far', async () => {
     gateway.play('slow');
     await user.clicks('新对话');
-    await user.evaluate(`document.querySelector('#composer textarea').select()`);
+    await replaceDraft('One two three');
     await user.types('给我讲个故事');
     await user.presses('Enter');
     await user.sees('从前');
     await user.evaluate('document.activeElement.blur()');
     await user.presses('Escape');
-    await eventually(async () => {
-      const isAnswering = `document.querySelector('article[aria-busy]') !== null`;
-      return !(await user.evaluate(isAnswering));
-    });
+    await untilAnswered();
     assert.doesNotMatch(await user.text(), /再问一次|回家的路/);
   });
 
