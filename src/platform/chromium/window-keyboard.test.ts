@@ -240,8 +240,11 @@ test('sends the text of the user to that page in a real window', async (t) => {
     agent.place(inFront('agent'));
   });
   for (const [steps, receiver] of CASES) {
-    web.place(inFront('web'));
     for (const step of steps) await run(step);
     await t.test(steps.join(', '), () => lands(receiver));
+    if (!steps.includes('hide web')) continue;
+    web.place(inFront('web'));
+    // Until the view has appeared, clicks go to the page behind it.
+    for (const place of ['web', 'own'] as const) await lands(place, () => click(place));
   }
 });
