@@ -357,6 +357,9 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       await sleep(500);
       await link.request('settings.open');
       const tabs = chrome.at('permissions.html');
+      await until('the settings to load', () =>
+        tabs.evaluate('globalThis.chrome?.tabs !== undefined'),
+      );
       await tabs.evaluate(`chrome.tabs.update(${tabId}, { active: true })`);
       await until('the keys to arrive', async () => {
         await user.presses('b');
