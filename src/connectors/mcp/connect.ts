@@ -94,7 +94,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
 
   async function authorize(attempt: Attempt): Promise<ControllerConnectResult> {
     const { generation } = attempt;
-    const { oauthClient, clientName, confirmForeignSignIn } = connector;
+    const { oauthClient, clientName, confirmSignIn } = connector;
     const locale = connector.locale?.();
     const { discovery } = access.holder;
     const authorized = await oauthClient.connect({
@@ -102,7 +102,7 @@ export function createConnectFlows(options: ConnectFlowsOptions): ConnectFlows {
       discovery,
       clientName,
       locale,
-      confirmForeignSignIn,
+      confirmSignIn,
     });
     // Let a running refresh of the old grant finish, because it fails if the grant changes.
     await grants.refreshEnded(storageKey);

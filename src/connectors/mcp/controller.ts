@@ -89,7 +89,7 @@ export type ControllerConnectResult =
   | { readonly kind: 'denied' }
   | { readonly kind: 'timeout' };
 
-export interface ConnectorControllerOptions extends Pick<ConnectOptions, 'confirmForeignSignIn'> {
+export interface ConnectorControllerOptions extends Pick<ConnectOptions, 'confirmSignIn'> {
   /** Id of the connector, and prefix of its tools' names. */
   readonly connectorId: string;
   /** Key for everything that is stored about the connector. */

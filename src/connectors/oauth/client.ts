@@ -44,11 +44,8 @@ export interface ConnectOptions {
   readonly clientName: string;
   /** Language of the page that the browser shows at the end. Default: English. */
   readonly locale?: Language | undefined;
-  /**
-   * Called before the sign-in page opens if the user's account may belong to somebody else than the
-   * connector. Resolves to false to cancel. Undefined for services of the workspace.
-   */
-  readonly confirmForeignSignIn?: ((signInHost: string) => Promise<boolean>) | undefined;
+  /** Called before the sign-in page opens. Resolves to false to cancel. Default: not asked. */
+  readonly confirmSignIn?: (() => Promise<boolean>) | undefined;
 }
 
 /** The part of a grant that is needed to revoke it. */

@@ -15,7 +15,6 @@ import {
   discoverAuthorizationServer,
 } from './discovery.ts';
 import { describeFlowError, type OAuthFlow, OAuthFlowError } from './flow.ts';
-import { foreignSignInHost } from './foreign-sign-in.ts';
 import {
   type CallbackListener,
   type CallbackResult,
@@ -48,7 +47,7 @@ const RETRYABLE_CALLBACK_ERRORS = ['temporarily_unavailable', 'server_error'];
 export async function runConnect(
   flow: OAuthFlow,
   options: ConnectFlowOptions,
-  { clientName, locale, confirmForeignSignIn }: ConnectOptions,
+  { clientName, locale, confirmSignIn }: ConnectOptions,
   attempt: ConnectAttempt,
 ): Promise<ConnectResult> {
   const { log } = flow;
@@ -59,11 +58,9 @@ export async function runConnect(
     assertPkceSupported(metadata);
     const identity = selectClientIdentity(discovered, options.identity);
     log(`connect: client identity ${identity.kind}`);
-    const foreignHost = foreignSignInHost(flow.discovery.resource, metadata);
-    if (foreignHost && confirmForeignSignIn) {
-      const isConfirmed = await confirmForeignSignIn(foreignHost);
-      log(`connect: sign-in at ${foreignHost} ${isConfirmed ? 'confirmed' : 'declined'}`);
-      if (!isConfirmed || attempt.cancelled) return CANCELLED;
+    if (confirmSignIn && !(await confirmSignIn())) {
+      log('connect: cancelled before the sign-in');
+      return CANCELLED;
     }
 
     const verifier = createCodeVerifier();

@@ -34,14 +34,17 @@ export const callbackTexts: Readonly<
   },
 };
 
-/** Shown before a connector that the user has added opens the sign-in page of another host. */
-export const foreignSignInTexts = {
+/** Shown before each sign-in for a connector that the user has added. {connector} is its host. */
+export const confirmSignInTexts = {
   title: { zh: '授权', en: 'Authorize' },
   message: {
-    zh: '{connector} 将可以访问你在 {signIn} 的账号。要继续吗？',
-    en: '{connector} will get access to your account at {signIn}. Continue?',
+    zh: '接下来请看清浏览器打开的是哪个网站',
+    en: 'Check whose page opens in your browser',
   },
-  detail: { zh: '如果你不信任这项服务，请取消。', en: 'Cancel if you do not trust this service.' },
+  detail: {
+    zh: '如果你在那里允许访问，{connector} 就能使用你在该网站的账号。如果不希望这样，请在页面上拒绝。',
+    en: 'If you allow access there, {connector} can use your account on that site. If you do not want this, decline there.',
+  },
   cancel: { zh: '取消', en: 'Cancel' },
   continue: { zh: '继续', en: 'Continue' },
 } as const satisfies Readonly<Record<string, Bilingual>>;

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { serveForTest } from '../../../peers/common/listen.ts';
 import { approveSignIn } from '../../../peers/mcp-server/approve-sign-in.ts';
 import type { ConnectorListEntry } from '../page-api.ts';
 import { connectorStorageKey } from '../storage-key.ts';
@@ -250,41 +249,27 @@ test("adds and removes the user's own connectors, but none for the workspace's s
   await assert.rejects(registry.connect(added.id), /^Error: Unknown connector: personal_/);
 });
 
-test('asks before a connector of the user gets their account on another server', async (t) => {
-  const { world, startRegistry, external, appServer } = await startTestWorkspace(t);
-  // This server names the sign-in page of another one.
-  const { origin } = await serveForTest(t, ({ url }, response) => {
-    const metadata = { resource: origin, authorization_servers: [external.origin] };
-    if (url === '/mcp') response.writeHead(401).end();
-    else response.end(JSON.stringify(metadata));
-  });
-  const pages: string[] = [];
-  world.browse = async (url) => void pages.push(url);
+test('asks before each sign-in for a connector that the user has added, and for no other', async (t) => {
+  const { world, startRegistry, external } = await startTestWorkspace(t);
   const questions: string[] = [];
-  let answer = 'Cancel';
-  world.choose = ({ message, buttons }) => {
-    questions.push(message);
+  let answer = 'Continue';
+  world.choose = ({ detail, buttons }) => {
+    questions.push(detail);
     return buttons.indexOf(answer);
   };
-  const url = `${origin}/mcp`;
-  appServer.catalog.offer([{ id: 'partner', name: 'Partner', kind: 'external', url }]);
   const registry = await startRegistry();
-  await t.waitFor(() => assert.equal(registry.list().length, 1), LONG_WAIT);
-  void registry.connect('partner');
-  await t.waitFor(() => assert.equal(pages.length, 1), LONG_WAIT);
-  assert.deepEqual(questions, []);
+  await t.waitFor(() => assert.equal(registry.list().length, 3), LONG_WAIT);
+  await registry.connect('notes');
+  assert.equal(questions.length, 0);
 
-  const input = { name: 'Mine', url, timeoutSeconds: 5 };
+  const input = { name: 'Mine', url: `${external.origin}/notes/mcp`, timeoutSeconds: 5 };
   const id = (await registry.addPersonal(input)).at(-1)?.id ?? '';
-  const hosts = [origin, external.origin].map((address) => new URL(address).host);
-  assert.equal((await registry.connect(id)).at(-1)?.connectFailure, 'cancelled');
-  assert.deepEqual(questions, [
-    `${hosts[0]} will get access to your account at ${hosts[1]}. Continue?`,
-  ]);
-  assert.equal(pages.length, 1);
-  answer = 'Continue';
-  void registry.connect(id);
-  await t.waitFor(() => assert.equal(pages.length, 2), LONG_WAIT);
+  assert.equal((await registry.connect(id)).at(-1)?.status, 'connected');
+  assert.equal(questions.length, 1);
+  assert.ok(questions.join().includes(`, ${new URL(external.origin).host} can use your account`));
+  answer = 'Cancel';
+  assert.equal((await registry.reconnect(id)).at(-1)?.connectFailure, 'cancelled');
+  assert.equal(questions.length, 2);
 });
 
 test('opens the sign-in page again on a second click, and reports a cancelled connect', async (t) => {

@@ -9,8 +9,8 @@ import { type ConnectorController, createConnectorController } from '../mcp/cont
 import { CONNECT_PHASE_TIMEOUT_MS } from '../mcp/exchange.ts';
 import { createConnectorOAuthClient } from '../oauth/client.ts';
 import { connectorClientMismatch, connectorOAuthIdentity } from '../oauth/client-identity.ts';
+import { confirmSignIn } from '../oauth/confirm-sign-in.ts';
 import { defaultDiscovery } from '../oauth/discovery.ts';
-import { confirmForeignSignIn } from '../oauth/foreign-sign-in.ts';
 import { createConnectorGrants } from '../oauth/grants.ts';
 import { createInternalCredentialMigration } from '../oauth/internal-credential-migration.ts';
 import { createManagedTokenSource } from '../oauth/managed-token-source.ts';
@@ -93,9 +93,8 @@ export function createSharedParts(
       mcpEndpointUrl: mcpUrl,
       resourceMetadataUrl: defaultDiscovery(mcpUrl).resourceMetadataUrl,
       locale: options.locale,
-      confirmForeignSignIn: personal
-        ? (signIn) => confirmForeignSignIn({ connector: host, signIn }, { ...options, log })
-        : undefined,
+      // The workspace vouches for the services in its catalog.
+      confirmSignIn: personal ? () => confirmSignIn(host, options) : undefined,
       secretStore: credentials,
       grants,
       oauthClient,
