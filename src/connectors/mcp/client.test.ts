@@ -172,7 +172,7 @@ test('sends the negotiated version, and returns an outcome for each response', a
     [{ message: { error: { message: 'no' } } }, { kind: 'rpc_error', message: 'no' }],
     [
       { status: 429, message: { error: { message: 'slow' } } },
-      { kind: 'rpc_error', status: 429, message: 'slow' },
+      { kind: 'rpc_error', message: 'slow' },
     ],
     [
       { status: 400, message: { id: null, error: { message: 'no session' } } },

@@ -54,8 +54,8 @@ export type RpcOutcome =
     }
   /** `resourceMetadataUrl` is where the protected-resource metadata is, if the server says so. */
   | { readonly kind: 'unauthorized'; readonly resourceMetadataUrl?: string | undefined }
-  /** The server refuses this request. `status` is undefined if the HTTP status is a success. */
-  | { readonly kind: 'rpc_error'; readonly message: string; readonly status?: number | undefined }
+  /** The server refuses this request. */
+  | { readonly kind: 'rpc_error'; readonly message: string }
   /** The caller's signal has aborted. */
   | { readonly kind: 'cancelled'; readonly message: string }
   | FailedExchange;
@@ -301,7 +301,7 @@ function readResponse(
   if (!isSuccess(status)) {
     // An error about an unknown session lacks the request's id.
     const isForRequest = REQUEST_REFUSALS.includes(status) && isResponseTo(message, id);
-    if (rpcError && isForRequest) return { ...rpcError, status };
+    if (rpcError && isForRequest) return rpcError;
     return { kind: 'http_error', status, message: `Upstream answered ${status}` };
   }
   if (!message) return { kind: 'http_error', message: 'Upstream returned a non-JSON 2xx body' };
@@ -321,9 +321,7 @@ function mayHaveTakenEffect(outcome: RpcOutcome): outcome is FailedExchange {
   }
 }
 
-function readError(
-  error: unknown,
-): Extract<RpcOutcome, { readonly kind: 'rpc_error' }> | undefined {
+function readError(error: unknown): RpcOutcome | undefined {
   if (!isRecord(error)) return undefined;
   const message = isText(error.message) ? error.message : 'Upstream reported an error';
   return { kind: 'rpc_error', message };

@@ -258,6 +258,6 @@ function mapRawOutcome(
   const isRefusal = kind === 'http_error' && REQUEST_REFUSALS.includes(outcome.status);
   const { message, mayHaveTakenEffect } = outcome;
   return isRefusal
-    ? { kind: 'rpc_error', message, status: outcome.status }
+    ? { kind: 'rpc_error', message }
     : { kind: 'unavailable', message, mayHaveTakenEffect };
 }

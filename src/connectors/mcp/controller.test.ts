@@ -546,7 +546,7 @@ test('lists the tools of all pages, however many a server sends', async (t) => {
   assert.equal(controller.tools.length, 1000);
 });
 
-test('offers the tools that have arrived if the server does not send the others', async (t) => {
+test('asks for a failed page of the tools once more, and then keeps what it had', async (t) => {
   const { createController } = await start(t);
   let lists = 0;
   /** Returns the page after a cursor, or the status of an error response. */
@@ -565,21 +565,32 @@ test('offers the tools that have arrived if the server does not send the others'
     second: { tools: [{ name: 'buy' }], nextCursor: 'third' },
     third: { tools: [{ name: 'pay' }], nextCursor: 'second' },
   };
-  for (const [behavior, fails, tools, status, requests] of [
-    ['fails while there are no tools yet', { third: 500 }, 'search,buy', 'connected', 3],
-    ['sends a cursor twice', {}, 'search,buy,pay', 'connected', 3],
-    ['fails later', { second: 500 }, 'search,buy,pay', 'unavailable', 2],
-    ['takes no more requests for now', { second: 429 }, 'search,buy,pay', 'unavailable', 2],
-    ['refuses a page', { third: 403 }, 'search,buy', 'connected', 3],
-    ['repeats a page', { second: { ...pages.first, nextCursor: 'x' } }, 'search', 'connected', 2],
+  for (const [behavior, changes, failures, tools, requests] of [
+    ['fails while there are no tools yet', { third: 500 }, 2, 'search,buy', 4],
+    ['fails once', { third: 500 }, 1, 'search,buy,pay', 4],
+    ['sends a cursor twice', {}, 0, 'search,buy,pay', 3],
+    ['fails later', { second: 429 }, 2, 'search,buy,pay', 3],
+    ['refuses a page', { third: 403 }, 2, 'search,buy,pay', 4],
+    ['repeats a page', { second: { ...pages.first, nextCursor: 'x' } }, 1, 'search', 2],
   ] as const) {
     lists = 0;
-    const current: Readonly<Record<string, object | number>> = { ...pages, ...fails };
-    respond = (cursor = 'first') => current[cursor] ?? 404;
+    let left: number = failures;
+    const changed: Readonly<Record<string, object | number>> = changes;
+    respond = (cursor = 'first') => {
+      if (cursor in changed && left > 0) {
+        left -= 1;
+        return changed[cursor] ?? 404;
+      }
+      return pages[cursor] ?? 404;
+    };
     if (controller.status.kind === 'not_connected') await controller.connect();
     else await controller.pollTools();
     const names = controller.tools.map(({ name }) => name.replace('shop_', '')).join();
-    assert.deepEqual([names, controller.status.kind, lists], [tools, status, requests], behavior);
+    assert.deepEqual(
+      [names, controller.status.kind, lists],
+      [tools, 'connected', requests],
+      behavior,
+    );
   }
 });
 

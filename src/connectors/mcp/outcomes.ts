@@ -1,5 +1,5 @@
 import { externalText } from '../external-text.ts';
-import type { RpcOutcome, Unconfirmed } from './client.ts';
+import type { Unconfirmed } from './client.ts';
 import type { ControllerConnectResult } from './controller.ts';
 import {
   CONNECT_FAILED_TOOL_TEXT,
@@ -29,7 +29,7 @@ export interface TerminalOutcome {
 
 export type AuthedFailure =
   | AccessFailure
-  | Extract<RpcOutcome, { readonly kind: 'rpc_error' | 'cancelled' }>
+  | { readonly kind: 'rpc_error' | 'cancelled'; readonly message: string }
   | ({ readonly kind: 'timeout' } & Unconfirmed);
 
 export type AuthedOutcome = { readonly kind: 'ok'; readonly result?: unknown } | AuthedFailure;

@@ -39,7 +39,6 @@ export interface ToolListsOptions {
 /** Limits for a server that never ends its list. */
 const MAX_PAGES = 100;
 const MAX_LIST_MS = 120_000;
-const TOO_MANY_REQUESTS = 429;
 
 type PageOutcome =
   { readonly kind: 'ok'; readonly result: Readonly<Record<string, unknown>> } | AuthedFailure;
@@ -75,6 +74,8 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     const cursors = new Set<string>();
     let bytes = 0;
     let cursor: string | undefined;
+    /** The last page that has failed. Each page gets a second attempt. */
+    let failedCursor: string | undefined;
     const listed = (): ListOutcome => ({ kind: 'ok', tools: [...tools.values()] });
     for (let page = 1; page <= MAX_PAGES; page += 1) {
       const outcome =
@@ -82,8 +83,14 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
           ? await fetchPage(cursor, generation, minimumValidityMs)
           : ({ kind: 'timeout', message: 'The list of tools takes too long' } as const);
       if (outcome.kind !== 'ok') {
-        if (!mayPublishPart(tools, outcome)) return outcome;
-        log(`only the first ${tools.size} tools are listed (${describeAuthedFailure(outcome)})`);
+        if (tools.size === 0 || isTerminalAuthOutcome(outcome)) return outcome;
+        if (cursor !== failedCursor) {
+          failedCursor = cursor;
+          continue;
+        }
+        log(`only the first ${tools.size} tools have arrived (${describeAuthedFailure(outcome)})`);
+        // The server may fail only now, so the other tools stay as they were.
+        for (const tool of state.tools) if (!tools.has(tool.name)) tools.set(tool.name, tool);
         return listed();
       }
       const added = bridgeTools(connectorId, outcome.result);
@@ -119,19 +126,6 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     if (isRecord(result)) return { kind: 'ok', result };
     // The server has not said that it has no tools.
     return { kind: 'unavailable', message: 'Upstream answered tools/list without a result' };
-  }
-
-  /**
-   * Returns true if the tools that arrived before a failure can be published alone: the server
-   * refuses to send the others, or the connector has no tools yet.
-   */
-  function mayPublishPart(
-    arrived: ReadonlyMap<string, BridgeTool>,
-    failure: AuthedFailure,
-  ): boolean {
-    if (arrived.size === 0 || isTerminalAuthOutcome(failure)) return false;
-    const isRefusal = failure.kind === 'rpc_error' && failure.status !== TOO_MANY_REQUESTS;
-    return isRefusal || state.tools.length === 0;
   }
 
   /** Lists the tools and publishes them. `purpose` is the start of the log line after a failure. */
