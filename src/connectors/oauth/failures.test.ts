@@ -383,8 +383,7 @@ test('revokes a grant at its issuer, and returns whether a retry can help', asyn
     ['unavailable slow_down', { status: 429, body: { error: 'slow_down' } }],
     ['unavailable http_503', { status: 503 }],
     ['refused http_403', { status: 403 }],
-    ['unavailable http_403', { status: 403, body: WEB_PAGE }],
-    ['unavailable http_200', { body: WEB_PAGE }],
+    ['refused http_403', { status: 403, body: WEB_PAGE }],
     ['refused http_307', { status: 307, location: `${origin}/token` }],
   ];
   for (const [expected, response] of responses) {

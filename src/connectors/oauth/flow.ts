@@ -80,17 +80,6 @@ export function describeFlowError(error: unknown): OAuthFlowFailure {
     : { code: 'unexpected_error', message, retryable: false };
 }
 
-/**
- * Returns true if a company's web filter or a hotel's sign-in page has probably responded in place
- * of the server. Many servers send a web page themselves for an address that they don't have (404).
- */
-export function isForeignPage({
-  status,
-  body,
-}: Extract<McpFetchOutcome, { readonly kind: 'answered' }>): boolean {
-  return status !== 404 && /^\s*</.test(body);
-}
-
 /** Returns the JSON object in a response. `what` names the document in the error's message. */
 export function expectJsonObject(
   outcome: McpFetchOutcome,
@@ -104,15 +93,15 @@ export function expectJsonObject(
     throw new OAuthFlowError(code, `Could not fetch ${what}: ${outcome.message}`, true);
   }
   const { status, body } = outcome;
-  if (!isSuccess(status)) {
-    const retryable = status >= 500 || isForeignPage(outcome);
-    throw new OAuthFlowError(code, `Fetching ${what} answered ${status}`, retryable);
-  }
-  const document = parseJsonObject(body);
-  if (!document) {
-    throw new OAuthFlowError(code, `${what} was not a JSON object`, isForeignPage(outcome));
-  }
-  return document;
+  const document = isSuccess(status) ? parseJsonObject(body) : undefined;
+  if (document) return document;
+  const reason = isSuccess(status)
+    ? `${what} was not a JSON object`
+    : `Fetching ${what} answered ${status}`;
+  // A web page probably comes from a company's web filter. But many servers send one themselves for
+  // an address that they don't have (404).
+  const isForeignPage = status !== 404 && /^\s*</.test(body);
+  throw new OAuthFlowError(code, reason, status >= 500 || isForeignPage);
 }
 
 export interface ErrorFields {

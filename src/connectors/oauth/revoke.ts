@@ -4,7 +4,7 @@ import { externalText } from '../external-text.ts';
 import { isSuccess } from '../mcp/exchange.ts';
 import type { RevocableGrant, RevokeResult } from './client.ts';
 import { discoverAuthorizationServer, revocationTarget } from './discovery.ts';
-import { describeFlowError, isForeignPage, type OAuthFlow, readErrorFields } from './flow.ts';
+import { describeFlowError, type OAuthFlow, readErrorFields } from './flow.ts';
 import { formRequest } from './token-endpoint.ts';
 
 /** Revokes a refresh token, and with it the grant, at the authorization server. */
@@ -33,15 +33,15 @@ export async function runRevoke(flow: OAuthFlow, grant: RevocableGrant): Promise
     const text = `Could not reach the revocation endpoint: ${outcome.message}`;
     return failed('unavailable', 'network_error', text);
   }
+  // A web page can be the server's own. That of a hotel's network fails earlier, because of HTTPS.
   const { status, body } = outcome;
-  const isForeign = isForeignPage(outcome);
-  if (isSuccess(status) && !isForeign) {
+  if (isSuccess(status)) {
     log(`revoke: revoked (${status})`);
     return { kind: 'revoked' };
   }
   const { error } = readErrorFields(body);
   return failed(
-    status === 429 || status >= 500 || isForeign ? 'unavailable' : 'refused',
+    status === 429 || status >= 500 ? 'unavailable' : 'refused',
     error ?? `http_${status}`,
     `The revocation endpoint answered ${status}${error ? ` (${error})` : ''}`,
   );
