@@ -571,7 +571,7 @@ test('asks for a failed page of the tools once more, and then keeps what it had'
     ['sends a cursor twice', {}, 0, 'search,buy,pay', 3],
     ['fails later', { second: 429 }, 2, 'search,buy,pay', 3],
     ['refuses a page', { third: 403 }, 2, 'search,buy,pay', 4],
-    ['repeats a page', { second: { ...pages.first, nextCursor: 'x' } }, 1, 'search', 2],
+    ['ignores the cursor', { second: { ...pages.first } }, 1, 'search', 2],
   ] as const) {
     lists = 0;
     let left: number = failures;

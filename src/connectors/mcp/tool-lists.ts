@@ -36,9 +36,8 @@ export interface ToolListsOptions {
   readonly log: Log;
 }
 
-/** Limits for a server that never ends its list. */
+/** Limit for a server that never ends its list. */
 const MAX_PAGES = 100;
-const MAX_LIST_MS = 120_000;
 
 type PageOutcome =
   { readonly kind: 'ok'; readonly result: Readonly<Record<string, unknown>> } | AuthedFailure;
@@ -69,7 +68,6 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     generation: number,
     minimumValidityMs: number | undefined,
   ): Promise<ListOutcome> {
-    const startedAt = performance.now();
     const tools = new Map<string, BridgeTool>();
     const cursors = new Set<string>();
     let bytes = 0;
@@ -78,10 +76,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     let failedCursor: string | undefined;
     const listed = (): ListOutcome => ({ kind: 'ok', tools: [...tools.values()] });
     for (let page = 1; page <= MAX_PAGES; page += 1) {
-      const outcome =
-        performance.now() - startedAt < MAX_LIST_MS
-          ? await fetchPage(cursor, generation, minimumValidityMs)
-          : ({ kind: 'timeout', message: 'The list of tools takes too long' } as const);
+      const outcome = await fetchPage(cursor, generation, minimumValidityMs);
       if (outcome.kind !== 'ok') {
         if (tools.size === 0 || isTerminalAuthOutcome(outcome)) return outcome;
         if (cursor !== failedCursor) {
@@ -96,14 +91,12 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
       const added = bridgeTools(connectorId, outcome.result);
       bytes += Buffer.byteLength(JSON.stringify(added));
       if (page > 1 && bytes > MAX_TOOL_LIST_BYTES) break;
-      const known = tools.size;
       for (const tool of added) {
         if (!tools.has(tool.name)) tools.set(tool.name, tool);
       }
       cursor = nonEmptyText(outcome.result.nextCursor);
-      // Some servers ignore the cursor, and send the same pages again.
-      const isRepeated = added.length > 0 && tools.size === known;
-      if (cursor === undefined || cursors.has(cursor) || isRepeated) return listed();
+      // Some servers ignore the cursor, and send the same page again.
+      if (cursor === undefined || cursors.has(cursor)) return listed();
       cursors.add(cursor);
     }
     log(`the server has too many tools; only the first ${tools.size} are listed`);
