@@ -92,10 +92,8 @@ function begin(): void {
         event.stopImmediatePropagation();
         return;
       }
-    } else {
-      // Remembers the password fields before the click can turn one into a text field.
-      secretFields();
-      if (!yielded) strayUntil = 0;
+    } else if (!yielded) {
+      strayUntil = 0;
     }
     const ownPress = overlay?.owns(event.target) === true;
     tell({ kind: 'input', input: event.type === 'keydown' ? 'key' : 'pointer', ownPress });
@@ -152,7 +150,7 @@ function focusKind(): FocusKind | undefined {
   for (let inner = focused; inner; inner = focusIn(inner)) focused = inner;
   if (!focused) return undefined;
   if ('contentWindow' in focused) return 'frame';
-  if (secretFields([focused]).isSecret(focused)) return 'secret';
+  if (secretFields().isSecret(focused)) return 'secret';
   const kind = focused instanceof HTMLElement ? inputKind.call(focused) : 'none';
   return ['text', 'content', 'edit-context'].includes(kind) ? 'text' : 'other';
 }

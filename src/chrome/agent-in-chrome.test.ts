@@ -123,8 +123,6 @@ test('the agent works in a real Chrome, in the background', async (t) => {
       foreign.srcdoc = \`
         <style>body > * { position: fixed; top: 0; height: 70px; width: 50px }</style>
         <input style="left: 0"><input style="left: 60px" type=password><button style="left: 120px">
-        <input style="left: 180px" type=password id=secret>
-        <button style="left: 240px" onclick="secret.type = 'text'; secret.focus()">Show</button>
         <script>oninput = ({ target }) => parent.postMessage(target.type + target.value, '*')</script>\`;
       onmessage = ({ data }) => { heard = data; };
     `);
@@ -142,9 +140,6 @@ test('the agent works in a real Chrome, in the background', async (t) => {
         await answers('allow-once');
         await clicked;
       };
-      // A password field stays secret while the page shows the password.
-      await clickInForeign(260);
-      await assert.rejects(type(), { code: 'password-field' });
       await clickInForeign(20);
       assert.match(await type(), /^Typed 3/);
       const heard = () => page.evaluate('globalThis.heard');

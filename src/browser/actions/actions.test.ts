@@ -207,8 +207,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
       <input id=plain><input name=otp_code id=code><input id=recipe name=potpourri>
       <input id=list role=combobox autocomplete=new-password><input id=fresh autocomplete=new-password><button></form>
     <div id=host></div><div id=vault></div><iframe id=frame srcdoc="<input type=password>"></iframe>
-    <input id=shown type=password><button id=show onclick="shown.type = 'text'">Show</button>
-    <input id=again aria-label="Confirm password"><input id=email placeholder="Email for password reset">
+    <input id=meeting aria-label="Meeting password">
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<input autocomplete=one-time-code>';
       kept = vault.attachShadow({ mode: 'closed' });
       kept.innerHTML = '<input><input type=password>'</script>`);
@@ -216,7 +215,6 @@ test('presses keys in the focused element, except in secret fields', async () =>
     await page.evaluate(`(${element}).focus()`);
     return act(page, 'press_key', undefined, { key });
   };
-  await act(page, 'click', 'show');
   await press('plain', 'a');
   await press('plain', 'Shift+B');
   await press('plain', 'Enter');
@@ -227,7 +225,7 @@ test('presses keys in the focused element, except in secret fields', async () =>
   await press('plain', '.');
   assert.deepEqual(await page.evaluate('pressed'), ['Period', 190]);
   await press('recipe', '1');
-  await press('email', '1');
+  await press('meeting', '1');
   await press('list', 'ArrowDown');
   await press('kept.firstChild', '1');
   assert.equal(await page.evaluate('kept.firstChild.value'), '1');
@@ -235,8 +233,6 @@ test('presses keys in the focused element, except in secret fields', async () =>
   for (const element of [
     'code',
     'fresh',
-    'shown',
-    'again',
     'host.shadowRoot.firstChild',
     'kept.lastChild',
     'frame.contentDocument.querySelector("input")',

@@ -6,7 +6,6 @@ import {
   clickElement,
   elementBox,
   elementToWrite,
-  inspectElementOf,
   type ResolvedElement,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
@@ -32,8 +31,6 @@ export async function clickMiddle(
   element: ResolvedElement,
   click: Click,
 ): Promise<void> {
-  // Remembers the password fields before the click can turn one into a text field.
-  await inspectElementOf(context, element, undefined);
   const { x, y, width, height } = await elementBox(context, element);
   await clickElement(context, element, { x: x + width / 2, y: y + height / 2 }, click);
 }

@@ -71,8 +71,10 @@ test('finds elements regardless of upper case and full-width characters', async 
 test('leaves out a password that the page shows as text', async (t) => {
   const pages = createTestPages();
   t.after(pages.end);
-  const page = await pages.open(`<input type=password id=secret value=hunter-one>
+  const page = await pages.open(`<input type=password id=secret>
     <p>Your password is <b id=said></b>. Keep it.</p>`);
+  await page.evaluate('secret.focus()');
+  await page.tab.guest.insertText('hunter-one');
   await page.evaluate('said.textContent = secret.value');
   const { text } = Object(await page.run(AGENT_TEXT_ACTIONS.page_text));
   assert.equal(text, 'Your password is ••••••. Keep it.');

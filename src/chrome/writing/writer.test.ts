@@ -390,13 +390,18 @@ test('text is typed only if an element that takes text has the focus', async () 
     await click(element);
     await assert.rejects(type(), { code: 'not-interactable', message: /form_input/ }, element);
   }
-  // A password field stays secret while the page shows the password.
-  for (const button of ['reveal', 'eye.shadowRoot.firstChild']) {
+  // A password that the user has typed stays secret while the page shows it.
+  for (const [field, button] of [
+    ['secret', 'reveal'],
+    ['login.field', 'eye.shadowRoot.firstChild'],
+  ] as const) {
+    await page.evaluate(`${field}.focus()`);
+    await page.tab.guest.insertText('mine');
     await click(button);
     await assert.rejects(type(), { code: 'password-field' }, button);
   }
   assert.deepEqual(await page.evaluate('[secret, draft, fixed, day].map(({ value }) => value)'), [
-    '',
+    'mine',
     '',
     'fixed',
     '',

@@ -4,7 +4,7 @@ import { isolatedWorld } from '../actions/isolated-world.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 
 /**
- * Calls a function in the page with the trees of all closed components, which it could not find by
+ * Calls a function in the page with the nodes in all closed components, which it could not find by
  * itself.
  */
 export async function callWithClosedTrees(

@@ -5,7 +5,11 @@ import { AgentBrowserError } from '../agent-browser-error.ts';
 import { callWithClosedTrees } from './closed-trees.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
-const MASK_SECRETS = pageFunction(new URL('page/mask-secrets.ts', import.meta.url), SECRET_FIELDS);
+const MASK_SECRETS = pageFunction(
+  new URL('page/mask-secrets.ts', import.meta.url),
+  SECRET_FIELDS,
+  new URL('page/find-secrets.ts', import.meta.url),
+);
 
 /** Takes a picture in which the passwords of the page are masked. */
 export async function withMaskedSecrets<Picture>(

@@ -84,7 +84,7 @@ test('reads the visible text of each cell, and repeats it wherever the cell span
       <tr hidden><td>nothing</td></tr></tbody>
     <tbody><tr><td><img alt="Cup"></td><td title="Told">
       <textarea>free</textarea></td><td aria-label="Label"></td></tr>
-      <tr><td><input aria-label="New password" value="word"></td></tr></tbody></table>`);
+      <tr><td><input autocomplete="new-password" value="word"></td></tr></tbody></table>`);
   const { columns, rows } = await page.run(readTable);
   assert.deepEqual(columns, ['Item', 'State', 'Column 3']);
   assert.deepEqual(

@@ -18,13 +18,10 @@ export function inspectElement(
   const typeOf = (element: Element) => String(propertiesOf(element).type ?? '').toLowerCase();
   const isInputOf = (types: string) => element.matches('input') && types.split(' ').includes(type);
 
+  const { isTextField, isSecret, hideSecrets } = secretFields();
   const element = this;
   const type = typeOf(element);
   const isButton = isInputOf('button submit reset image');
-  const field =
-    element.matches('input, textarea') &&
-    !isButton &&
-    !isInputOf('checkbox radio file range color hidden');
 
   const root = element.getRootNode() as Document | ShadowRoot;
 
@@ -76,10 +73,9 @@ export function inspectElement(
   const ownText = hasReadableText ? element.textContent : '';
   const text = isButton ? propertiesOf(element).value : src ? URL.parse(src)?.host : ownText;
   const control = labelledButton ?? element.parentElement?.closest(controls);
-  const { isSecret, hideSecrets } = secretFields([element]);
   return {
     password: isSecret(element),
-    field,
+    field: isTextField(element),
     nameForAgent: hideSecrets(name || (text ?? ''), element).slice(0, 2000),
     text: (text ?? '').slice(0, 2000),
     control: labelOf(control),

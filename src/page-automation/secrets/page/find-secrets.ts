@@ -4,10 +4,35 @@ import type { secretFields as SecretFields } from './secret-fields.ts';
 declare const secretFields: typeof SecretFields;
 
 /**
- * Returns the fields for secrets, and the secrets that the page shows. `closedTrees` are those of
- * closed components.
+ * Returns the fields for secrets, the passwords that the page shows elsewhere, and the elements that
+ * show them. `closedNodes` are those in closed components, which cannot be found otherwise.
  */
-export function findSecrets(...closedTrees: readonly ShadowRoot[]) {
-  const { allSecret, shownTexts } = secretFields(closedTrees);
-  return [allSecret(), shownTexts()];
+export function findSecrets(...closedNodes: readonly Node[]) {
+  const { hidden, passwords, isTextField, isPasswordField, isSecret } = secretFields();
+  const roots = [document, ...closedNodes].map((node) => node.getRootNode());
+  const trees = new Set(roots as (Document | ShadowRoot)[]);
+  const elements: Element[] = [];
+  for (const tree of trees) {
+    for (const element of tree.querySelectorAll('*')) {
+      elements.push(element);
+      const { shadowRoot, contentDocument }: Element & Partial<HTMLIFrameElement> = element;
+      if (shadowRoot) trees.add(shadowRoot);
+      if (contentDocument) trees.add(contentDocument);
+    }
+  }
+  // The page may show their texts later.
+  for (const field of elements.filter(isPasswordField)) {
+    if (field.value !== '') hidden.set(field, field.value);
+  }
+  const fields = new Set(elements.filter(isSecret));
+  const known = passwords();
+  const passwordsIn = (element: Element) => {
+    const texts = [...element.childNodes].map(({ nodeValue }) => nodeValue);
+    if (isTextField(element)) texts.push(element.value);
+    return known.filter((password) => texts.some((text) => text?.includes(password)));
+  };
+  const others = known.length > 0 ? elements.filter((element) => !fields.has(element)) : [];
+  const showing = others.filter((element) => passwordsIn(element).length > 0);
+  // All other passwords stay in the page.
+  return [[...fields], [...new Set(showing.flatMap(passwordsIn))], showing] as const;
 }

@@ -1,20 +1,19 @@
-import type { secretFields as SecretFields } from './secret-fields.ts';
+import type { findSecrets as FindSecrets } from './find-secrets.ts';
 
 declare global {
   /** Set while secrets are masked. */
   var unmaskSecrets: (() => void) | undefined;
 }
 /** Provided by `pageFunction`. */
-declare const secretFields: typeof SecretFields;
+declare const findSecrets: typeof FindSecrets;
 
 /** Shows the passwords on the page as dots until `unmaskSecrets` is called. */
-export function maskSecrets(...closedTrees: readonly ShadowRoot[]): void {
+export function maskSecrets(...closedNodes: readonly Node[]): void {
   const TIMEOUT_MS = 10_000;
   const PROPERTY = '-webkit-text-security';
   globalThis.unmaskSecrets?.();
-  const styles = secretFields(closedTrees)
-    .shownIn()
-    .map(({ style }) => style);
+  const [fields, , showing] = findSecrets(...closedNodes);
+  const styles = [...fields, ...showing].map((element) => (element as HTMLElement).style);
   const before = styles.map((style) => style.getPropertyValue(PROPERTY));
   for (const style of styles) style.setProperty(PROPERTY, 'disc', 'important');
   const unmask = () => {

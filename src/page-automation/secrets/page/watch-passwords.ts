@@ -1,17 +1,23 @@
-/**
- * Remembers each password field in which the user types. The page may turn it into a text field
- * before the agent looks at it.
- */
+import type { secretFields as SecretFields } from './secret-fields.ts';
+
+/** Provided by `pageFunction`. */
+declare const secretFields: typeof SecretFields;
+
+/** Remembers the passwords that the user types, also when they correct one that the page shows. */
 export function watchPasswords(): void {
-  addEventListener(
-    'input',
-    (event) => {
-      const [field] = event.composedPath();
-      if (!(field instanceof HTMLInputElement) || field.type !== 'password') return;
-      globalThis.passwordFields ??= new Map();
-      const { value, name, placeholder, id } = field;
-      globalThis.passwordFields.set(field, { value, name, placeholder, id });
-    },
-    true,
-  );
+  const { hidden, typed, isPasswordField } = secretFields();
+  /** The password field that is about to change. */
+  let edited: Element | undefined;
+  const watch = (event: Event) => {
+    const [field] = event.composedPath() as [HTMLInputElement];
+    const isPassword = event.isTrusted && isPasswordField(field);
+    if (event.type === 'beforeinput') {
+      edited = isPassword ? field : undefined;
+    } else if (isPassword || field === edited) {
+      hidden.set(field, field.value);
+      typed.set(field, field.value);
+    }
+  };
+  addEventListener('beforeinput', watch, true);
+  addEventListener('input', watch, true);
 }

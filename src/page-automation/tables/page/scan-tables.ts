@@ -30,7 +30,7 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
   const ARIA_CELLS = ['gridcell', 'cell', 'columnheader', 'rowheader'];
 
   const startElement = 'nodeType' in this ? this : undefined;
-  const { isSecret, hideSecrets } = secretFields(startElement && [startElement]);
+  const { isSecret, hideSecrets } = secretFields();
   if (startElement && !startElement.isConnected) return { error: 'gone' };
   const page = startElement ? startElement.ownerDocument : document;
   const tables = candidatesIn(page).filter((element) => isTable(element) && !isHidden(element));
