@@ -438,18 +438,23 @@ test('uploads arrive once, or the user sees why not', async (t) => {
     assert.ok(!namesIn(team).some((name) => ['summary.txt', basename(key)].includes(name)));
   });
 
-  await t.test('a dropped folder is uploaded once although a response was lost', async () => {
-    writeFiles(home, { 'plans/monday.txt': 'Swim' });
-    appServer.play('folder-lost', 1);
-    const latest = async () => (await states('ravkTeamSpace')).at(-1);
+  await t.test('a folder waits for the server, but never gets into an existing one', async () => {
+    writeFiles(home, { 'plans/monday.txt': 'Swim', 'photos/sea.txt': 'Blue' });
+    const before = (await states('ravkTeamSpace')).length;
+    const latest = async () => (await states('ravkTeamSpace')).slice(before).join();
+    appServer.play('blocked');
     await user.drops('上传到团队空间', join(home, 'plans'));
     await until('the wait', async () => (await latest()) === 'queued');
+    appServer.play('blocked', 0);
     await until('the upload', async () => (await latest()) === 'done');
-    const [folder, ...others] = team.files().filter(({ name }) => name === 'plans');
-    assert.deepEqual(others, []);
-    const file = team.files().find(({ name }) => name === 'monday.txt');
-    assert.ok(folder);
-    assert.equal(file?.parentId, folder.id);
+
+    // The server creates the folder, but the app cannot know whether a colleague did.
+    appServer.play('folder-lost', 1);
+    writeFiles(home, { 'notes/tuesday.txt': 'Run' });
+    await user.drops('上传到团队空间', join(home, 'photos'), join(home, 'notes'));
+    await until('both ends', async () => (await latest()) === 'done,name-conflict,done');
+    await user.sees('如果那是上传中断时留下的空文件夹');
+    assert.ok(!namesIn(team).includes('sea.txt'));
   });
 
   await t.test('a dropped folder is uploaded without links that lead out of it', async () => {

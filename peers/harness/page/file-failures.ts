@@ -43,8 +43,8 @@ const FAILURES: ReadonlyMap<string, Bilingual> = new Map([
   [
     'name-conflict',
     {
-      zh: '已有同名的文件或文件夹。请重命名后再上传。',
-      en: 'A file or folder with this name already exists. Rename yours, then upload it again.',
+      zh: '已有同名的文件或文件夹。请重命名后再上传。如果那是上传中断时留下的空文件夹，请先删除它，再重试。',
+      en: 'A file or folder with this name already exists. Rename yours, then upload it again. If it is an empty folder from an interrupted upload, delete it and try again.',
     },
   ],
   ['read-failed', { zh: '无法读取这个文件。', en: 'This file cannot be read.' }],

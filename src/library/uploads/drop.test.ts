@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
-import { symlinkSync } from 'node:fs';
+import { renameSync, symlinkSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setImmediate } from 'node:timers/promises';
 import { folderWith } from '../../../tests/support/folder.ts';
-import type { MyFileNode } from '../records.ts';
+import type { MyFileNode, UploadFailure } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
 import { type DropOptions, queueDropped } from './drop.ts';
 
@@ -19,10 +19,9 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
   const calls: string[] = [];
   const { owner, signInAs } = createTestOwner();
   const nodes = [folderNode(null, 'taken')];
-  const retries: (() => Promise<void>)[] = [];
+  const retries: (() => Promise<UploadFailure | undefined>)[] = [];
+  /** Number of next responses that are lost after the server has created the folder. */
   let lostResponses = 0;
-  let failure: 'offline' | 'failed' = 'offline';
-  const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
   const options = {
     client: { owner },
     service: {
@@ -31,11 +30,10 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         if (nodes.some(({ id }) => id === value.id)) return { kind: 'name-conflict' } as const;
         nodes.push(value);
         lostResponses -= 1;
-        if (lostResponses >= 0) return { kind: failure };
+        if (lostResponses >= 0) return { kind: 'offline' } as const;
         calls.push(value.id);
         return { kind: 'ok', value } as const;
       },
-      list: async () => ({ kind: 'live', listing: { nodes, usage } }) as const,
     },
     queue: {
       add(
@@ -54,14 +52,10 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         name: string,
         parentId: string | null,
         failure: string,
-        retry: () => Promise<void>,
+        retry: () => Promise<UploadFailure | undefined>,
       ) {
         calls.push(`${name} in ${parentId ?? '/'}: ${failure}`);
         retries.push(retry);
-      },
-      createFolderWhenOnline(name, parentId, create) {
-        calls.push(`${name} in ${parentId ?? '/'} waits`);
-        return create();
       },
     },
     log: () => {},
@@ -76,16 +70,15 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         options,
       ),
     signInAs,
-    loseResponses(count: number, result: typeof failure) {
-      lostResponses = count;
-      failure = result;
+    loseResponse() {
+      lostResponses = 1;
     },
-    addFolder: (parentId: string, name: string) => void nodes.push(folderNode(parentId, name)),
     /** Tries all rejected folders again, and returns what happens. */
     async retry() {
       calls.length = 0;
-      for (const retry of retries.splice(0)) await retry();
-      return calls;
+      const failures: (UploadFailure | undefined)[] = [];
+      for (const retry of retries) failures.push(await retry());
+      return [...calls, ...failures];
     },
   };
 }
@@ -150,35 +143,24 @@ test('stops at a thousand files and at 32 levels, and shows where', async (t) =>
   );
 });
 
-test('a folder whose creation was not confirmed can be tried again', async (t) => {
-  const space = startSpace(t, { 'site/a': '', 'plans/b': '', 'taken/c': '' });
-  space.loseResponses(2, 'failed');
-  assert.deepEqual(await space.drop('site', 'plans', 'taken'), { queued: 0 });
+test('a failed folder stops no other one, and never gets into an existing folder', async (t) => {
+  const space = startSpace(t, { 'lost/a': '', 'taken/b': '', 'unread/c': '', 'plans/d': '' });
+  space.loseResponse();
+  const dropping = space.drop('lost', 'taken', 'unread', 'plans');
+  while (space.calls.length === 0) await setImmediate();
+  renameSync(join(space.home, 'unread'), join(space.home, 'away'));
+  assert.deepEqual(await dropping, { queued: 1 });
   assert.deepEqual(space.calls, [
-    'site in /: failed',
-    'plans in /: failed',
+    'lost in /: offline',
     'taken in /: name-conflict',
+    'unread in /: read-failed',
+    '/plans',
+    'plans/d > /plans',
   ]);
-  // Meanwhile a colleague uses one of the folders that the server has created.
-  space.addFolder('/plans', 'theirs');
-  assert.deepEqual(await space.retry(), [
-    'site/a > /site',
-    'plans in /: name-conflict',
-    'taken in /: name-conflict',
-  ]);
-});
-
-test('a folder waits while the server cannot be reached, but no file waits for it', async (t) => {
-  const space = startSpace(t, { 'site/a': '', 'site/img/b': '', loose: '' });
-  space.loseResponses(2, 'offline');
-  assert.deepEqual(await space.drop('site', 'loose'), { queued: 3 });
-  assert.deepEqual(space.calls, [
-    'loose -> /',
-    'site in / waits',
-    'site/a > /site',
-    'img in /site waits',
-    'site/img/b > /site/img',
-  ]);
+  renameSync(join(space.home, 'away'), join(space.home, 'unread'));
+  // The first folder could be a colleague's, who has dropped the same one at the same moment.
+  const results = ['name-conflict', 'name-conflict', undefined];
+  assert.deepEqual(await space.retry(), ['/unread', 'unread/c > /unread', ...results]);
 });
 
 test('a drop does not continue for the next user', async (t) => {
@@ -193,5 +175,5 @@ test('a drop does not continue for the next user', async (t) => {
   while (!nested.calls.includes('/a/b')) await setImmediate();
   nested.signInAs('lena');
   await droppingNested;
-  assert.deepEqual(nested.calls, ['/a', '/a/b']);
+  assert.deepEqual(nested.calls, ['/a', '/a/b', 'a/b/1 > /a/b']);
 });

@@ -6,17 +6,14 @@ import { normalizedBaseName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
-import type { MyFileNode, MyFilesResult, UploadFailure, UploadQueuedAnswer } from '../records.ts';
+import type { UploadFailure, UploadQueuedAnswer } from '../records.ts';
 import { createOwnerCheck } from '../spaces/owner.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
 export interface DropOptions {
   readonly client: Pick<MyFilesClient, 'owner'>;
-  readonly service: Pick<MyFilesService, 'createFolder' | 'list'>;
-  readonly queue: Pick<
-    MyFilesUploadQueue,
-    'add' | 'reject' | 'rejectFolder' | 'createFolderWhenOnline'
-  >;
+  readonly service: Pick<MyFilesService, 'createFolder'>;
+  readonly queue: Pick<MyFilesUploadQueue, 'add' | 'reject' | 'rejectFolder'>;
   readonly log: Log;
 }
 
@@ -27,11 +24,6 @@ export const MAX_DROP_DEPTH = 32;
 /** Names that operating systems and developer tools create in folders. */
 const IGNORED = ['.DS_Store', 'Thumbs.db', 'desktop.ini', 'node_modules'];
 
-/**
- * Failures after which the server may have created the folder, although it did not confirm that.
- */
-const MAY_HAVE_CREATED: readonly UploadFailure[] = ['offline', 'failed', 'read-failed'];
-
 const byName = new Intl.Collator().compare;
 
 /** A local folder that is created in the file space, with the files and folders in it. */
@@ -41,8 +33,6 @@ interface DroppedFolder {
   readonly root: string;
   readonly parentId: string | null;
   readonly level: number;
-  /** True if the last attempt may have created the folder. */
-  readonly mayExist: boolean;
 }
 
 /** Creates dropped folders in the file space, and queues the dropped files and those in the folders. */
@@ -53,19 +43,17 @@ export async function queueDropped(
 ): Promise<UploadQueuedAnswer> {
   const { client, queue } = options;
   const isOwner = createOwnerCheck(client);
-  const upload = createFolderUpload(options);
+  const { upload, counts } = createFolderUpload(options);
   const files: string[] = [];
   const folders: string[] = [];
   for (const path of paths) {
     const isFolder = (await lstat(path).catch(() => undefined))?.isDirectory();
     (isFolder ? folders : files).push(path);
   }
-  // First the files, because the folders can wait for a long time until the server responds.
+  // First the files, because each folder has to wait for the server's response.
   const queuedFiles = isOwner() ? queue.add(files, parentId) : 0;
-  for (const path of folders) {
-    await upload.add({ path, root: path, parentId, level: 1, mayExist: false });
-  }
-  const { queued, skipped } = upload.counts();
+  for (const path of folders) await upload({ path, root: path, parentId, level: 1 });
+  const { queued, skipped } = counts();
   return { queued: queued + queuedFiles, ...(skipped > 0 && { skipped }) };
 }
 
@@ -77,32 +65,33 @@ function createFolderUpload(options: DropOptions) {
   let skipped = 0;
   let capped = false;
 
-  async function add(folder: DroppedFolder): Promise<void> {
+  /** Uploads a folder, or adds a row for it, so that a failure does not stop the next folder. */
+  async function upload(folder: DroppedFolder): Promise<void> {
+    const failure = await tryUpload(folder);
+    if (!failure || !isOwner()) return;
+    queue.rejectFolder(normalizedBaseName(folder.path), folder.parentId, failure, () =>
+      createFolderUpload(options).tryUpload(folder),
+    );
+  }
+
+  async function tryUpload(folder: DroppedFolder): Promise<UploadFailure | undefined> {
     const { path, root, parentId, level } = folder;
     const name = normalizedBaseName(path);
-    const reject = (failure: UploadFailure) =>
-      queue.rejectFolder(name, parentId, failure, () => {
-        const mayExist = MAY_HAVE_CREATED.includes(failure);
-        return createFolderUpload(options).add({ ...folder, mayExist });
-      });
-
-    if (!isOwner()) return;
-    if (level > MAX_DROP_DEPTH) return queue.reject([name], parentId, 'too-many-files');
-    let created = await createFolder(service, name, folder);
-    if (created.kind === 'offline' && isOwner()) {
-      const again = { ...folder, mayExist: true };
-      created = await queue.createFolderWhenOnline(name, parentId, () =>
-        createFolder(service, name, again),
-      );
+    if (!isOwner()) return undefined;
+    if (level > MAX_DROP_DEPTH) {
+      queue.reject([name], parentId, 'too-many-files');
+      return undefined;
     }
-    if (!isOwner()) return;
-    if (created.kind !== 'ok') return reject(created.kind);
-
     const content = await readFolder(path, root).catch((error: unknown) => {
       log(`[library] team-space drop: a folder could not be read (${errorClassOf(error)})`);
     });
-    if (!isOwner()) return;
-    if (!content) return reject('read-failed');
+    if (!content) return 'read-failed';
+    if (!isOwner()) return undefined;
+    // An existing folder is never used, not even an empty one, because a colleague may have created it.
+    const created = await service.createFolder(parentId, name);
+    if (created.kind !== 'ok') return created.kind;
+    if (!isOwner()) return undefined;
+
     const { id } = created.value;
     const files = content.files.slice(0, MAX_DROP_FILES - queued);
     capped ||= files.length < content.files.length;
@@ -112,33 +101,13 @@ function createFolderUpload(options: DropOptions) {
     queue.reject(content.outside, id, 'not-a-file');
     for (const inner of content.folders) {
       if (capped) break;
-      await add({ path: inner, root, parentId: id, level: level + 1, mayExist: false });
+      await upload({ path: inner, root, parentId: id, level: level + 1 });
     }
     if (capped && isOwner()) queue.reject([name], id, 'too-many-files');
+    return undefined;
   }
 
-  return { add, counts: () => ({ queued, skipped }) };
-}
-
-/**
- * Creates a folder in the file space. If the response to an earlier attempt was lost, the name is
- * taken by the folder from that attempt, which is used as long as it is empty.
- */
-async function createFolder(
-  service: DropOptions['service'],
-  name: string,
-  { parentId, mayExist }: DroppedFolder,
-): Promise<MyFilesResult<MyFileNode>> {
-  const created = await service.createFolder(parentId, name);
-  if (created.kind !== 'name-conflict' || !mayExist) return created;
-  const result = await service.list();
-  if (result.kind !== 'live') return { kind: result.kind };
-  const { nodes } = result.listing;
-  const existing = nodes.find(
-    (node) => node.kind === 'folder' && node.parentId === parentId && node.name === name,
-  );
-  const isEmpty = existing && !nodes.some((node) => node.parentId === existing.id);
-  return isEmpty ? { kind: 'ok', value: existing } : created;
+  return { upload, tryUpload, counts: () => ({ queued, skipped }) };
 }
 
 async function readFolder(folder: string, root: string) {

@@ -2,12 +2,13 @@ import assert from 'node:assert/strict';
 import { symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { folderWith } from '../../../tests/support/folder.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import { type Wait, wait } from '../../common/wait.ts';
 import type { MyFilesCallAnswer } from '../contracts.ts';
-import type { MyFileNode, UploadsSnapshot } from '../records.ts';
+import type { MyFileNode, UploadFailure, UploadsSnapshot } from '../records.ts';
 import { createTestOwner } from '../test-owner.ts';
 import { createMyFilesUploadQueue } from './queue.ts';
 import type { StoragePut } from './storage-put.ts';
@@ -287,19 +288,29 @@ test('a waiting upload goes first if the server is too slow to list the files', 
   assert.deepEqual(space.states().sort(), expected);
 });
 
-test('a folder waits with the uploads until the server can be reached', async (t) => {
-  const space = startQueue(t, { wait: async () => {} });
-  const results: Refusal['kind'][] = ['offline', 'offline', 'name-conflict'];
-  const create = async () => ({ kind: results.shift() ?? 'failed' });
-  const created = space.queue.createFolderWhenOnline('site', null, create);
-  assert.deepEqual(space.states(), ['site queued']);
-  assert.deepEqual(await created, { kind: 'name-conflict' });
-  await eventually(() => space.rows().length === 0);
-  const interrupted = space.queue.createFolderWhenOnline('site', null, async () => ({
-    kind: 'offline',
-  }));
-  space.queue.discard();
-  assert.deepEqual(await interrupted, { kind: 'signed-out' });
+test('a folder waits for the server, but not forever if something refuses it', async (t) => {
+  const space = startQueue(t, { wait: () => setImmediate() });
+  const { queue, rows, states, requests } = space;
+  let retries = 0;
+  const retryWith = (failure?: UploadFailure) => async () => {
+    retries += 1;
+    return failure;
+  };
+  queue.rejectFolder('site', null, 'offline', retryWith('offline'));
+  queue.rejectFolder('taken', null, 'name-conflict', retryWith());
+  await eventually(() => requests.length > 10);
+  assert.deepEqual(states(), ['site queued', 'taken name-conflict']);
+
+  // The server lists the files, but a web filter refuses the folder.
+  space.goOnline();
+  retries = 0;
+  await eventually(() => states()[0] === 'site offline');
+  assert.equal(retries, 4);
+
+  for (const { id } of rows()) assert.equal(queue.retry(id), true);
+  await eventually(() => states().join() === 'site offline');
+  queue.dismiss(rows()[0]?.id ?? '');
+  assert.deepEqual(states(), []);
 });
 
 test('a successful upload ends the wait, because a long listing may never arrive', async (t) => {
@@ -517,15 +528,15 @@ test('a link to a file is uploaded if the user picked it, not if the agent made 
 
 test('the row of a folder stays until the folder was tried again', async (t) => {
   const { queue, rows, states, at, ended } = startQueue(t);
-  const walked = Promise.withResolvers<void>();
-  queue.rejectFolder('site', null, 'offline', () => {
+  const walked = Promise.withResolvers<undefined>();
+  queue.rejectFolder('site', null, 'name-conflict', () => {
     queue.add([at('a.txt'), at('b.txt'), at('a.txt')], 'site');
     return walked.promise;
   });
   assert.equal(queue.retry(rows()[0]?.id ?? ''), true);
   await eventually(() => states().every((state) => !state.includes('queued')));
   assert.equal(states()[0], 'site preparing');
-  walked.resolve();
+  walked.resolve(undefined);
   await ended();
   assert.deepEqual(states(), ['a.txt done', 'b.txt done', 'a.txt done']);
 });

@@ -8,7 +8,6 @@ import { wait as realWait, type Wait } from '../../common/wait.ts';
 import type { DirectUploadOptions, DirectUploadResult, DirectUploads } from '../contracts.ts';
 import type {
   MyFileNode,
-  MyFilesResult,
   MyFilesUsage,
   UploadEntryView,
   UploadFailure,
@@ -33,22 +32,16 @@ export interface MyFilesUploadQueue extends DirectUploads {
   replace(path: string, target: MyFileNode): number;
   /** Adds a failed row for each file that is not uploaded. The user cannot try these again. */
   reject(names: readonly string[], parentId: string | null, failure: UploadFailure): void;
-  /** Adds a failed row for a folder. `retry` is called when the user tries it again. */
+  /**
+   * Adds a row for a folder whose upload has failed. `retry` uploads it again, and returns the failure
+   * if there is one. It is called when the user asks for it, and a few times after an interruption.
+   */
   rejectFolder(
     name: string,
     parentId: string | null,
     failure: UploadFailure,
-    retry: () => Promise<void>,
+    retry: () => Promise<UploadFailure | undefined>,
   ): void;
-  /**
-   * Adds a waiting row for a folder, because the server could not be reached. Repeats `create` until
-   * the server responds, and returns its result.
-   */
-  createFolderWhenOnline(
-    name: string,
-    parentId: string | null,
-    create: () => Promise<MyFilesResult<MyFileNode>>,
-  ): Promise<MyFilesResult<MyFileNode>>;
   /** Continues an upload after the user's choice. Returns false if it is not waiting for one. */
   choose(id: string, action: 'update' | 'new' | 'cancel', candidateId?: string): boolean;
   /** Tries a failed upload again. Returns false if that is impossible. */
@@ -84,6 +77,8 @@ const PUSH_PAUSE_MS = 250;
  * well.
  */
 const TEMPORARY_FAILURES: readonly UploadFailure[] = ['offline', 'failed', 'storage-unavailable'];
+/** Limit for a folder that fails although the server can be reached, such as by a web filter. */
+const MAX_FOLDER_RETRIES = 4;
 
 const RUNNING: readonly UploadStatus[] = ['preparing', 'uploading', 'completing'];
 const DISMISSIBLE: readonly UploadStatus[] = ['done', 'skipped', 'failed'];
@@ -95,10 +90,10 @@ interface Entry {
   upload: FileUpload;
   /** Replaced on each change and never modified, because snapshots refer to it. */
   view: UploadEntryView;
-  /** Set for a folder that was not uploaded. Uploads it again, which adds rows for its files. */
-  readonly retryFolder?: () => Promise<void>;
-  /** Set for a folder that waits for the server. Removes the row once the server has responded. */
-  readonly createFolder?: () => Promise<UploadOutcome>;
+  /** Set for a folder. Uploads it again, which adds rows for its files. */
+  readonly retryFolder?: () => Promise<UploadFailure | undefined>;
+  /** Number of temporary failures after which the upload waits instead of ending. */
+  retriesLeft: number;
 }
 
 type Change = Partial<UploadEntryView> & Pick<UploadEntryView, 'status'>;
@@ -129,7 +124,8 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   function createEntry(upload: FileUpload, state: Change = { status: 'queued' }): Entry {
     const { name, parentId } = upload;
     const row = { id: randomUUID(), name, localName: name, parentId, byteSize: null, sentBytes: 0 };
-    return { isOwner: createOwnerCheck(client), upload, view: { ...row, ...state } };
+    const view = { ...row, ...state };
+    return { isOwner: createOwnerCheck(client), upload, view, retriesLeft: 0 };
   }
 
   /** Updates a row. Fields that only belong to the earlier status are removed. */
@@ -171,17 +167,21 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
 
   function pump(): void {
     if (pause.isActive()) return;
-    const running = entries.filter((entry) => isRunning(entry) && !entry.retryFolder);
-    const free = Math.max(0, DEFAULT_CONCURRENCY - running.length);
+    const free = Math.max(0, DEFAULT_CONCURRENCY - entries.filter(isRunning).length);
     for (const entry of waiting().slice(0, free)) void runQueued(entry);
   }
 
   /** Returns false if the upload has failed because the server cannot be reached. */
   async function runQueued(entry: Entry, isTest = false): Promise<boolean> {
     const outcome = await run(entry, discarded.signal, 'my-files');
-    if (!entries.includes(entry)) return true;
+    return !entries.includes(entry) || finish(entry, outcome, isTest);
+  }
+
+  /** Shows how an attempt has ended. Returns false if the server cannot be reached. */
+  function finish(entry: Entry, outcome: UploadOutcome, isTest = false): boolean {
     const isTemporary = outcome.kind === 'failed' && TEMPORARY_FAILURES.includes(outcome.failure);
-    const waitsAgain = isTemporary && (isTest || entry.createFolder !== undefined);
+    const waitsAgain = isTemporary && (isTest || entry.retriesLeft > 0);
+    if (isTemporary && !isTest) entry.retriesLeft -= 1;
     if (waitsAgain) updateRow(entry, { status: 'queued', sentBytes: 0 });
     else if (outcome.kind === 'unwanted') remove(entry);
     else updateRow(entry, finalStateOf(entry, outcome));
@@ -212,15 +212,19 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
   ): Promise<UploadOutcome> {
     const { isOwner, upload, view } = entry;
     updateRow(entry, { status: 'preparing', name: view.localName, sentBytes: 0 });
-    if (entry.createFolder) return entry.createFolder();
-    const begin = () =>
-      runFileUpload(options, {
+    const begin = async (): Promise<UploadOutcome> => {
+      if (entry.retryFolder) {
+        const failure = await entry.retryFolder();
+        return failure ? { kind: 'failed', failure } : { kind: 'unwanted' };
+      }
+      return runFileUpload(options, {
         upload,
         isOwner,
         maxFileBytes: quota.maxFileBytes(),
         signal,
         show: (progress) => updateRow(entry, progress),
       });
+    };
     const running = upload.replace ? queueFor(upload.replace.id)(begin) : begin();
     const outcome = await running.catch((error: unknown): UploadOutcome => {
       log(`[library] ${label} upload failed (${errorClassOf(error)})`);
@@ -292,21 +296,10 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       showNewerVersion(failure);
     },
     rejectFolder(name, parentId, failure, retryFolder) {
-      const entry = createEntry({ source: '', name, parentId }, { status: 'failed', failure });
-      addRows([{ ...entry, retryFolder }]);
-    },
-    createFolderWhenOnline(name, parentId, create) {
-      const { promise, resolve } = Promise.withResolvers<MyFilesResult<MyFileNode>>();
-      discarded.signal.addEventListener('abort', () => resolve({ kind: 'signed-out' }));
-      async function createFolder(): Promise<UploadOutcome> {
-        const result = await create();
-        if (result.kind === 'offline') return { kind: 'failed', failure: 'offline' };
-        resolve(result);
-        return { kind: 'unwanted' };
-      }
-      pause.begin();
-      addRows([{ ...createEntry({ source: '', name, parentId }), createFolder }]);
-      return promise;
+      const row = createEntry({ source: '', name, parentId });
+      const entry: Entry = { ...row, retryFolder, retriesLeft: MAX_FOLDER_RETRIES };
+      entries = [...entries, entry];
+      finish(entry, { kind: 'failed', failure });
     },
 
     choose(id, action, candidateId) {
@@ -331,12 +324,6 @@ export function createMyFilesUploadQueue(options: UploadQueueOptions): MyFilesUp
       const { upload, retryFolder } = entry;
       if (upload.source === '' && !retryFolder) return false;
       pause.end();
-      if (retryFolder) {
-        updateRow(entry, { status: 'preparing' });
-        void retryFolder().finally(() => remove(entry));
-        pump();
-        return true;
-      }
       if (!upload.namePolicy) return queueAgain(entry, upload);
       const { replace: _, confirmedSha256: __, ...rest } = upload;
       return queueAgain(entry, { ...rest, namePolicy: 'ask' });
