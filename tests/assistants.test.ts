@@ -397,7 +397,8 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
       const uploadsAgain = async (size: number) => {
         assert.equal((await run(assistant)).kind, 'ok');
         const uploaded = team.files().find(({ name }) => name === `With a ${kind}`);
-        const path = kind === 'file' ? 'a.txt' : 'folder/a.txt';
+        // A folder that was created without a response could be a colleague’s.
+        const path = kind === 'file' ? 'a.txt' : 'folder (2)/a.txt';
         assert.deepEqual(contents(uploaded?.id ?? ''), [`${path} ${size}`]);
       };
 

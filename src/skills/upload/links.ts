@@ -63,12 +63,6 @@ export interface UploadLinks {
   /** Returns the ids of an assistant's materials in Team Space, even if no upload has succeeded. */
   materials(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
   putMaterial(slug: string, assistantId: string, key: string, nodeId: string): Promise<void>;
-  /**
-   * Returns the names of folders that may have been created without a response, by the keys of their
-   * materials.
-   */
-  unconfirmedFolders(slug: string, assistantId: string): Promise<ReadonlyMap<string, string>>;
-  putUnconfirmedFolder(slug: string, assistantId: string, key: string, name: string): Promise<void>;
   sentFiles(slug: string): Promise<SentFiles>;
   putSentFiles(slug: string, files: SentFiles): Promise<void>;
   uploadedIds(slug: string): Promise<readonly string[]>;
@@ -98,7 +92,6 @@ interface Table {
   readonly pendingCreates: BySlug<PendingCreate>;
   /** Materials of assistants whose first upload has not succeeded. */
   readonly unfinished: BySlug<ReadonlyMap<string, string>>;
-  readonly unconfirmedFolders: BySlug<ReadonlyMap<string, string>>;
   /** Hashes of the sent files. */
   readonly contents: BySlug<string>;
   /** Hashes of the versions that files had before an upload that is not confirmed yet. */
@@ -152,11 +145,9 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         [...(links.get(slug) ?? [])].filter(([other]) => other !== id).map(([, link]) => link),
       ),
     put: (slug, id, link) =>
-      change(({ links, unfinished, unconfirmedFolders, pendingCreates }) => {
+      change(({ links, unfinished, pendingCreates }) => {
         entriesOf(links, slug).set(id, link);
-        for (const table of [unfinished, unconfirmedFolders, pendingCreates]) {
-          table.get(slug)?.delete(id);
-        }
+        for (const table of [unfinished, pendingCreates]) table.get(slug)?.delete(id);
       }),
     materials: (slug, id) => query((table) => materialsIn(table, slug, id)),
     putMaterial: (slug, id, key, nodeId) =>
@@ -169,13 +160,6 @@ export function createUploadLinks(userData: string, log: Log): UploadLinks {
         return link
           ? links.set(id, { ...link, materials })
           : entriesOf(table.unfinished, slug).set(id, materials);
-      }),
-    unconfirmedFolders: (slug, id) =>
-      query(({ unconfirmedFolders }) => unconfirmedFolders.get(slug)?.get(id) ?? new Map()),
-    putUnconfirmedFolder: (slug, id, key, name) =>
-      change(({ unconfirmedFolders }) => {
-        const folders = entriesOf(unconfirmedFolders, slug);
-        folders.set(id, new Map(folders.get(id)).set(key, name));
       }),
     sentFiles: (slug) =>
       query(({ contents, replaced }) => {
@@ -249,7 +233,6 @@ function emptyTable(): Table {
     published: new Map(),
     pendingCreates: new Map(),
     unfinished: new Map(),
-    unconfirmedFolders: new Map(),
     contents: new Map(),
     replaced: new Map(),
   };
@@ -274,7 +257,6 @@ function parseTable(value: unknown): Table {
     published: parseBySlug(published, parsePublished),
     pendingCreates: parseBySlug(pendingCreates, parsePending),
     unfinished: parseBySlug(unfinished, parseTexts),
-    unconfirmedFolders: parseBySlug(value.unconfirmedFolders, parseTexts),
     contents: parseEntries(value.contents, parseTexts),
     replaced: parseEntries(value.replaced, parseTexts),
   };

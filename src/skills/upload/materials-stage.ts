@@ -41,13 +41,11 @@ export async function copyMaterials(
       spaces: options.materials,
       assistantName: record.name,
       earlierNodes: await links.materials(slug, assistantId),
-      unconfirmedFolders: await links.unconfirmedFolders(slug, assistantId),
       materialsOfOthers: await findMaterialsOfOthers(options, run),
       sentFiles: await links.sentFiles(slug),
       confirmedTree: facts.teamSpace.tree,
       teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),
       isStillSignedIn,
-      onCreatingFolder: (key, name) => links.putUnconfirmedFolder(slug, assistantId, key, name),
       // Saved before the response, which may be lost. A colleague can then change the file before
       // the next upload, which must not overwrite the change.
       onSending: (nodeId, version) =>

@@ -41,7 +41,6 @@ function start(
   /** Files that the server names as duplicates of the next uploads. */
   const duplicates: Partial<MyFileNode>[] = [];
   const placed: string[] = [];
-  const unconfirmedFolders = new Map<string, string>();
   /** Folders that a colleague creates just before the upload does. */
   const createdFirst: string[] = [];
   const state = { signedIn: true, files: 0, lostResponses: 0 };
@@ -99,8 +98,6 @@ function start(
       },
       assistantName: 'Quotes',
       earlierNodes: new Map(Object.entries(sent)),
-      unconfirmedFolders,
-      onCreatingFolder: async (key, name) => void unconfirmedFolders.set(key, name),
       materialsOfOthers: others,
       sentFiles,
       confirmedTree: createNodeTree(confirmed.map(nodeOf)),
@@ -191,16 +188,22 @@ test('uses another folder if a colleague uploads an assistant with the same name
   assert.deepEqual(placed, ['prices (2)']);
 });
 
-test('uses the folders that were created although the response was lost', async () => {
+test('after a lost response, uses the assistant’s folder, but no other one for a material', async () => {
   const { send, done, state, placed } = start();
   state.lostResponses = 3;
   for (const _ of ['助手资料', 'Quotes', 'prices']) {
     assert.equal((await send())?.reason, 'offline');
   }
   assert.equal(await send(), undefined);
-  const folders = ['create null/助手资料', 'create 助手资料/Quotes', 'create Quotes/prices'];
-  assert.deepEqual(done, [...folders, 'add prices/a.txt', 'add prices/b.txt']);
-  assert.deepEqual(placed, ['prices']);
+  assert.deepEqual(done, [
+    'create null/助手资料',
+    'create 助手资料/Quotes',
+    'create Quotes/prices',
+    'create Quotes/prices (2)',
+    'add prices (2)/a.txt',
+    'add prices (2)/b.txt',
+  ]);
+  assert.deepEqual(placed, ['prices (2)']);
 });
 
 test('uses a duplicate from another folder only for one single file', async () => {

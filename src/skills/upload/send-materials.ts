@@ -34,8 +34,6 @@ export interface SendMaterialsOptions {
   readonly assistantName: string;
   /** Ids that the materials got in earlier uploads, by their keys. */
   readonly earlierNodes: ReadonlyMap<string, string>;
-  /** Names of folders that earlier uploads may have created, by the keys of their materials. */
-  readonly unconfirmedFolders: ReadonlyMap<string, string>;
   /** Ids of files that other assistants use, which must not change. Undefined if not known. */
   readonly materialsOfOthers: ReadonlySet<string> | undefined;
   readonly sentFiles: SentFiles;
@@ -44,8 +42,6 @@ export interface SendMaterialsOptions {
   /** Ids of the Team Space files that the assistant uses itself. */
   readonly teamMaterials: ReadonlySet<string>;
   readonly isStillSignedIn: () => boolean;
-  /** Called before the server is asked to create the folder of a material. */
-  readonly onCreatingFolder: (key: string, name: string) => Promise<void>;
   /** Called before the server is asked to complete the upload of a file. */
   readonly onSending: (nodeId: string, version: SentVersion) => Promise<void>;
   /** Called after each file, also if Team Space had it already. */
@@ -200,22 +196,12 @@ async function send(
     // After the assistant was renamed, its folder stays, with the corrections of colleagues.
     const isInPlace =
       earlier?.kind === 'folder' && (earlier.parentId === home.id || isOurs(earlier));
-    const key = materialKey(material);
-    const unconfirmedName = options.unconfirmedFolders.get(key);
-    // Any other folder with this name belongs to another assistant with the same name.
-    const isUnconfirmed = (node: MyFileNode) =>
-      node.name === unconfirmedName && tree.children(node.id).length === 0;
+    // Another folder with this name can belong to another assistant with the same name, even if it is
+    // empty.
     const folder = isInPlace
       ? earlier
-      : await findOrCreateFolder(
-          space,
-          home.id,
-          toTeamSpaceName(name),
-          name,
-          isUnconfirmed,
-          (free) => options.onCreatingFolder(key, free),
-        );
-    await onPlaced(key, folder.id);
+      : await findOrCreateFolder(space, home.id, toTeamSpaceName(name), name, () => false);
+    await onPlaced(materialKey(material), folder.id);
     for (const file of files) {
       const shownAs = `${name}/${file.segments.join('/')}`;
       let parent = folder;
@@ -277,13 +263,11 @@ async function findOrCreateFolder(
   wanted: string,
   shownAs: string,
   mayUse: (folder: MyFileNode) => boolean = () => true,
-  beforeCreation: (name: string) => Promise<void> = async () => {},
 ): Promise<MyFileNode> {
   const isUsable = (node: MyFileNode) => node.kind === 'folder' && mayUse(node);
   for (let attempt = 1; ; attempt += 1) {
     const { name, node } = tree.findName(parentId, wanted, isUsable);
     if (node) return node;
-    await beforeCreation(name);
     const made = await teamSpace.createFolder(parentId, name);
     if (made.kind === 'ok') {
       tree.put(made.value);
