@@ -410,7 +410,7 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
       await uploadsAgain(18);
       writeFiles(notes, { 'a.txt': 'second' });
       const [, warning] = (await plan(assistant)).items;
-      assert.deepEqual([warning.status, warning.file], ['warn', 'a.txt']);
+      assert.deepEqual([warning.status, warning.overwritten], ['warn', ['a.txt']]);
       // This version has not arrived, so it must be sent again.
       await fails('completion-unavailable', 'second');
       await uploadsAgain(6);

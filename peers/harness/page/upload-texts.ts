@@ -23,10 +23,10 @@ const LEFT_OUT: Bilingual = {
   en: 'Too large, so your colleagues only get the other files in the folder',
 };
 
-/** Text for a file in Team Space that an upload would replace. */
+/** Text before the names of the files in Team Space that an upload would replace. */
 const OVERWRITTEN: Bilingual = {
-  zh: '同事在团队空间里改过这个文件，上传会覆盖他们的改动',
-  en: 'A colleague has changed this file in Team Space, and your upload will replace it',
+  zh: '同事在团队空间里改过一些文件，上传会覆盖他们的改动：',
+  en: 'Your upload will replace what colleagues have changed in Team Space: ',
 };
 
 /** The texts for the items of an upload plan. */
@@ -164,7 +164,8 @@ export function planName(item: UploadPlanItem): string {
 
 export function planText(item: UploadPlanItem): Bilingual {
   if (item.category === 'material' && item.status === 'warn') {
-    return item.reason === 'file-too-large' ? LEFT_OUT : OVERWRITTEN;
+    const names = (item.overwritten ?? []).map((name) => ({ zh: name, en: name }));
+    return item.reason === 'file-too-large' ? LEFT_OUT : withList(OVERWRITTEN, names);
   }
   const excess = (item.category === 'target' && item.excess) || [];
   const parts = excess.map(({ field, length, limit }) => {

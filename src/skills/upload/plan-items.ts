@@ -179,12 +179,12 @@ function classifyMaterial(material: UploadMaterial, facts: MaterialFacts): Mater
   const pending = facts.pending.get(key);
   const problem = tooLarge(survey.files, facts.teamSpace.maxFileBytes);
   if (problem) return problem;
-  const changed = facts.overwritten.get(key);
+  const overwritten = facts.overwritten.get(key);
   return {
     ...base,
-    status: changed === undefined ? 'ok' : 'warn',
+    status: overwritten ? 'warn' : 'ok',
     reason: source,
-    ...(changed !== undefined && { file: changed || survey.name }),
+    ...(overwritten && { overwritten }),
     name: survey.name,
     ...totalsOfFiles(survey.files),
     ...(pending && { sendFileCount: pending.fileCount, sendByteSize: pending.byteSize }),

@@ -128,8 +128,8 @@ test('counts only files that Team Space does not have, and gets a new digest wit
 test('warns before an upload replaces what a colleague has changed', async (t) => {
   const { folder, state, plan } = start(t);
   const material = async () => {
-    const { status, reason, file } = Object((await plan()).plan.items[1]);
-    return [status, reason, file];
+    const { status, reason, overwritten } = Object((await plan()).plan.items[1]);
+    return [status, reason, overwritten?.join()];
   };
   const untouched = ['ok', 'local', undefined];
   state.sent = new Map([[`local:folder:${folder}`, 'f']]);
@@ -147,8 +147,11 @@ test('warns before an upload replaces what a colleague has changed', async (t) =
     assert.deepEqual(await material(), expected);
   }
 
-  // Another change while the user decides needs another answer.
+  state.nodes = [...state.nodes, node('in', 'f', 'in'), node('b', 'in', 'b.txt', 'theirs')];
   state.sentFiles = new Map();
+  assert.deepEqual(await material(), ['warn', 'local', 'a.txt,in/b.txt']);
+
+  // Another change while the user decides needs another answer.
   const { digest } = (await plan()).plan;
   state.nodes = [node('f', null, 'Prices'), node('a', 'f', 'a.txt', 'theirs again')];
   assert.notEqual((await plan()).plan.digest, digest);

@@ -80,6 +80,8 @@ export interface MaterialItem {
   readonly sendByteSize?: number;
   /** Path in the material that causes the problem. */
   readonly file?: string;
+  /** Files that colleagues have changed in Team Space, and the upload would replace. */
+  readonly overwritten?: readonly string[];
   readonly limitBytes?: number;
   readonly remainingBytes?: number;
 }

@@ -45,8 +45,8 @@ export interface MaterialFacts {
   readonly pending: ReadonlyMap<string, FileTotals>;
   /** Hash of each material's files, and of the colleagues' versions that they would replace. */
   readonly revisions: ReadonlyMap<string, string>;
-  /** Path of a file in the material that colleagues have changed, and that would be replaced. */
-  readonly overwritten: ReadonlyMap<string, string>;
+  /** Paths of the files in each material that colleagues have changed, and that would be replaced. */
+  readonly overwritten: ReadonlyMap<string, readonly string[]>;
 }
 
 export interface TeamSpaceFacts {
@@ -110,7 +110,7 @@ export async function surveyMaterials(
   const tree = createNodeTree(teamSpace.listing.nodes);
   const pending = new Map<string, FileTotals>();
   const revisions = new Map<string, string>();
-  const overwritten = new Map<string, string>();
+  const overwritten = new Map<string, readonly string[]>();
   for (const [key, survey] of surveys) {
     if (survey.kind !== 'files') continue;
     const files: SurveyedFile[] = [];
@@ -129,8 +129,8 @@ export async function surveyMaterials(
       if (version !== undefined) theirs.set(file, version);
     }
     revisions.set(key, revisionOf(files, theirs));
-    const [changed] = theirs.keys();
-    if (changed) overwritten.set(key, changed.segments.join('/'));
+    const names = [...theirs.keys()].map(({ segments }) => segments.join('/') || survey.name);
+    if (names.length > 0) overwritten.set(key, names);
   }
   const remainingBytes = Math.max(0, usage.quotaBytes - usage.usedBytes);
   const facts = { remainingBytes, maxFileBytes, tree };
