@@ -45,8 +45,8 @@ function start(t: TestContext) {
     },
   };
 
-  /** Returns the reason why the upload has failed, if it has. */
-  async function upload(description: string): Promise<string | undefined> {
+  /** Returns the reason why the upload has failed, if it has. `nodes` are the ids of its materials. */
+  async function upload(description: string, nodes = {}): Promise<string | undefined> {
     const record = {
       id: 'mine',
       name: 'Quotes',
@@ -85,12 +85,25 @@ function start(t: TestContext) {
         reportProgress() {},
         isStillSignedIn: () => !user.hasLeft,
       },
-      { skills: [], materials: [], nodes: new Map() },
+      { skills: [], materials: [], nodes: new Map(Object.entries(nodes)) },
     );
     return 'reason' in written ? written.reason : undefined;
   }
-  return { upload, network, user, assistants };
+  return { upload, network, user, assistants, links };
 }
+
+test('forgets a removed material only when the server has confirmed that', async (t) => {
+  const { upload, network, links } = start(t);
+  const materials = async () => Object.fromEntries(await links.materials('juniper', 'mine'));
+  await upload('both', { prices: 'f1', terms: 'f2' });
+  network.losesWrites = true;
+  network.losesReads = true;
+  assert.equal(await upload('without prices', { terms: 'f2' }), 'offline');
+  assert.deepEqual(await materials(), { prices: 'f1', terms: 'f2' });
+  Object.assign(network, { losesWrites: false, losesReads: false });
+  assert.equal(await upload('without prices', { terms: 'f2' }), undefined);
+  assert.deepEqual(await materials(), { terms: 'f2' });
+});
 
 test('never asks the user about their own versions, however many responses are lost', async (t) => {
   const { upload, network, assistants } = start(t);

@@ -55,7 +55,7 @@ export async function writeAssistant(
   }
 
   const written = link
-    ? await update(options, run, { ...link, materials: nodes }, fields)
+    ? await update(options, run, link, fields)
     : await create(options, run, fields);
   if (written.kind !== 'ok') {
     if (written.kind === 'invalid-reference' && written.reference.kind === 'skill') {
@@ -108,9 +108,11 @@ async function update(
   const { force, overwrittenVersion = null } = request;
   if (!force && contentUpdatedAt === null) return inferConflict(client, id, fields);
 
-  // Saved before the response, which may be lost.
+  // Saved before the response, which may be lost. A removed material stays known until then: if the
+  // user adds it again, the corrections of colleagues are still there.
   const sentHashes = new Set([...unconfirmedHashes, hashOfFields(fields)]);
-  const sent = { ...link, unconfirmedHashes: [...sentHashes] };
+  const materials = await links.materials(plan.workspace, plan.assistantId);
+  const sent = { ...link, materials, unconfirmedHashes: [...sentHashes] };
   await links.put(plan.workspace, plan.assistantId, sent);
   const expectedUpdatedAt = force ? overwrittenVersion : contentUpdatedAt;
   const written = await client.write(fields, { id, expectedUpdatedAt });
