@@ -420,6 +420,23 @@ test('uploads assistants without damage to those of colleagues', async (t) => {
     }
   });
 
+  await t.test('adds no second copy while the assistants cannot be listed', async () => {
+    writeFiles(home, { 'rates.txt': 'one' });
+    const assistant = await save({
+      name: 'Rates',
+      materials: [await pick(join(home, 'rates.txt'), 'file')],
+    });
+    assert.equal((await run(assistant)).kind, 'ok');
+    const copies = () => team.files().filter(({ name }) => name.startsWith('rates')).length;
+    writeFiles(home, { 'rates.txt': 'second' });
+    appServer.play('assistants-unavailable');
+    assert.equal((await run(assistant)).reason, 'offline');
+    appServer.play('assistants-unavailable', 0);
+    assert.equal(copies(), 1);
+    assert.equal((await run(assistant)).kind, 'ok');
+    assert.equal(copies(), 1);
+  });
+
   await t.test('rejects an upload without a request', async () => {
     const message = await user.evaluate(
       'ravkAssistantUpload.run().catch(({ message }) => message)',

@@ -36,12 +36,14 @@ export async function copyMaterials(
   reportProgress('materials', done, total);
   if (toSend.length > 0) {
     if (!facts.teamSpace) return { reason: 'blocked' };
+    const materialsOfOthers = await findMaterialsOfOthers(options, run);
+    if (!materialsOfOthers) return { reason: isStillSignedIn() ? 'offline' : 'signed-out' };
     const confirmed = new Map<string, SentVersion>();
     const failure = await sendMaterials(toSend, {
       spaces: options.materials,
       assistantName: record.name,
       earlierNodes: await links.materials(slug, assistantId),
-      materialsOfOthers: await findMaterialsOfOthers(options, run),
+      materialsOfOthers,
       sentFiles: await links.sentFiles(slug),
       confirmedTree: facts.teamSpace.tree,
       teamMaterials: new Set(teamMaterials.map(({ ref }) => ref)),

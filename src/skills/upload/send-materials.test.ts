@@ -31,7 +31,7 @@ function singleFile(name: string): MaterialToSend {
 function start(
   nodes: readonly Partial<MyFileNode>[] = [],
   sentFiles: SentFiles = new Map(),
-  others?: ReadonlySet<string>,
+  others: ReadonlySet<string> = new Set(),
   /** The files that the user has seen in the plan. */
   confirmed = nodes,
 ) {
@@ -145,7 +145,6 @@ test('keeps using its folder after the assistant was renamed', async () => {
       { id: 'b', parentId: 'mine', name: 'b.txt', sha256: 'new' },
     ],
     new Map([['a', { sha256: 'new' }]]),
-    new Set(),
   );
   assert.equal(await send({ 'local:folder:/prices': 'mine' }), undefined);
   assert.deepEqual(done, []);
@@ -239,11 +238,7 @@ test('uses a duplicate from another folder only for one single file', async () =
 });
 
 test('never replaces a file outside the folder for uploaded materials', async () => {
-  const { send, done } = start(
-    [...HOME, { id: 'theirs', parentId: null, name: 'list.txt' }],
-    new Map(),
-    new Set(),
-  );
+  const { send, done } = start([...HOME, { id: 'theirs', parentId: null, name: 'list.txt' }]);
   assert.equal(
     await send({ 'local:file:/lists/list.txt': 'theirs' }, [singleFile('list.txt')]),
     undefined,

@@ -34,8 +34,8 @@ export interface SendMaterialsOptions {
   readonly assistantName: string;
   /** Ids that the materials got in earlier uploads, by their keys. */
   readonly earlierNodes: ReadonlyMap<string, string>;
-  /** Ids of files that other assistants use, which must not change. Undefined if not known. */
-  readonly materialsOfOthers: ReadonlySet<string> | undefined;
+  /** Ids of files that other assistants use, which must not change. */
+  readonly materialsOfOthers: ReadonlySet<string>;
   readonly sentFiles: SentFiles;
   /** Team Space as the confirmed plan saw it. Versions that colleagues have saved since are kept. */
   readonly confirmedTree: NodeTree;
@@ -131,7 +131,7 @@ async function send(
   );
   const homeName = toTeamSpaceName(assistantName);
   /** False for a folder that another assistant uses as a material. Nothing may be added to it. */
-  const isAssistantFolder = ({ id }: MyFileNode) => !materialsOfOthers?.has(id);
+  const isAssistantFolder = ({ id }: MyFileNode) => !materialsOfOthers.has(id);
   const home = await findOrCreateFolder(space, root.id, homeName, assistantName, isAssistantFolder);
 
   async function sendOne(
@@ -161,7 +161,7 @@ async function send(
    * Returns true for a copy that only this assistant uses, and false for a colleague's file that an
    * earlier upload has used because it has the same content.
    */
-  const isOurs = (node: MyFileNode) => materialsOfOthers?.has(node.id) === false && isCopy(node);
+  const isOurs = (node: MyFileNode) => !materialsOfOthers.has(node.id) && isCopy(node);
 
   async function sendFileMaterial(
     { material, name, files }: MaterialToSend,
