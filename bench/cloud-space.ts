@@ -139,7 +139,7 @@ async function runApp(origin: string, first: string, large: string): Promise<voi
   const attachments = createCloudSpaceAttachments({
     access: accessTo(origin),
     tempFolder: createTempFolder(join(folder, 'temp')),
-    markOrigin: undefined,
+    markOrigin: async () => {},
     log: console.error,
   });
   const download = async (id: string) => {

@@ -128,6 +128,7 @@ async function runApp(origin: string, directory: string): Promise<void> {
       service: { file, list: async () => ({ kind: 'failed' }) },
       cache,
       pickSaveLocation,
+      markOrigin: async () => {},
       space: 'my-files',
       log,
     });

@@ -2,7 +2,6 @@ import type { HarnessAccess, ResolveWorkspace } from '../harness/index.ts';
 import type { PickFiles } from '../platform/index.ts';
 import { createCloudSpaceAttachments } from './attachments/attachments.ts';
 import { createCloudSpaceLocalHandoff } from './attachments/local-handoff.ts';
-import { createOriginMarker } from './attachments/origin-marker.ts';
 import { registerCloudSpaceAttachmentIpcHandlers } from './attachments/page-requests.ts';
 import { createTempFolder } from './attachments/temp-folder.ts';
 import type { CloudSpaceBaseOptions } from './cloud-space.ts';
@@ -11,7 +10,6 @@ import { createSessionFiles } from './session-files/session-files.ts';
 import { createHarnessSessionCwd } from './session-files/session-folder.ts';
 
 export interface CloudSpaceFilesOptions extends CloudSpaceBaseOptions {
-  readonly productName: string;
   readonly pickFiles: PickFiles;
   /** Folder for attachments that the user only views. It is emptied at start. */
   readonly tempDir: string;
@@ -22,11 +20,11 @@ export interface CloudSpaceFilesOptions extends CloudSpaceBaseOptions {
 /** Starts file transfers between the team's channels, this computer and agents' workspaces. */
 export function registerAttachments(options: CloudSpaceFilesOptions) {
   const { appOrigin, session, platform, requests, log } = options;
-  const { request, realSystem } = platform;
+  const { request, markOrigin } = platform;
   const attachments = createCloudSpaceAttachments({
     access: { appOrigin, session, request },
     tempFolder: createTempFolder(options.tempDir),
-    markOrigin: createOriginMarker(realSystem, options.productName),
+    markOrigin,
     log,
   });
   attachments.clearTempDirSync();

@@ -4,7 +4,7 @@ import { errorClassOf } from '../common/errors.ts';
 import type { Log } from '../common/log.ts';
 import type { PageRequestRegistry, SendPush } from '../common/page-channel.ts';
 import { throttle } from '../common/throttle.ts';
-import type { PickFiles } from '../platform/index.ts';
+import type { PickFiles, Platform } from '../platform/index.ts';
 import { createMyFilesCache } from './contents/cache.ts';
 import { createMyFilesFetch } from './contents/fetch.ts';
 import { registerMyFilesFetchIpcHandlers } from './contents/page-requests.ts';
@@ -31,6 +31,7 @@ export interface FileSpaceOptions extends AppServerAccess {
   readonly pickFiles: PickFiles;
   /** Asks the user where to save a file with this name. Returns undefined if the user cancels. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
+  readonly markOrigin: Platform['markOrigin'];
   /** Looks up which local files the agent has created. */
   readonly indexedPaths: LibraryIndex;
   /** Folder of the agent's own files. */

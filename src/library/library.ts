@@ -66,6 +66,7 @@ export function registerLibrary(options: LibraryOptions): Library {
       const suggestion = join(application.path('downloads'), fileName);
       return pickSavePath({ title: downloadTitle, suggestion });
     },
+    markOrigin: platform.markOrigin,
     indexedPaths,
     materials: {
       revoke: (...removed) => copies.revoke(...removed),

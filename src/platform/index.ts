@@ -23,6 +23,7 @@ import {
   systemKeyringEntry,
 } from './desktop/key-stores.ts';
 import { desktopEntryOf, registerLinkScheme } from './desktop/link-scheme.ts';
+import { markOrigin } from './desktop/mark-origin.ts';
 import { createNetworkFetch } from './desktop/network-fetch.ts';
 import { createNotifications } from './desktop/notifications.ts';
 import { isOnline } from './desktop/online.ts';
@@ -189,6 +190,7 @@ export function createPlatform(log: Log = (line) => console.error(line)): Platfo
     openPath: tools.openPath,
     revealPath: tools.revealPath,
     trashPath: tools.trashPath,
+    markOrigin: (path) => markOrigin(path, { system: realSystem, appName: identity.name }),
     registerLinkScheme(scheme) {
       desktopEntry = desktopEntryOf(scheme);
       return registerLinkScheme({

@@ -50,6 +50,11 @@ export interface Platform {
   /** Moves a file or folder to the system's trash. Returns why it failed, or "". */
   trashPath(path: string): Promise<string>;
   /**
+   * Marks a file as downloaded from the internet, so that macOS and Windows warn before running it.
+   * Rejects on failure.
+   */
+  markOrigin(path: string): Promise<void>;
+  /**
    * Makes links with this scheme start the app, with the link as the last argument. Returns why it
    * failed, or "".
    */

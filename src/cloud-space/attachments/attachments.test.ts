@@ -13,7 +13,6 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { folderWith, readText } from '../../../tests/support/folder.ts';
 import { createScriptedServer } from '../test-server.ts';
 import { createCloudSpaceAttachments } from './attachments.ts';
-import { quarantineValue } from './origin-marker.ts';
 import { createTempFolder } from './temp-folder.ts';
 
 const MEBIBYTE = 1024 * 1024;
@@ -43,7 +42,7 @@ function setUp(
       },
     },
     tempFolder: createTempFolder(temp),
-    markOrigin: undefined,
+    markOrigin: async () => {},
     log() {},
   });
   return { attachments, folder, temp, target: join(folder, 'target'), requests, server };
@@ -87,7 +86,7 @@ test('follows redirects to another server without the access token', async (t) =
       },
     },
     tempFolder: createTempFolder(temp),
-    markOrigin: undefined,
+    markOrigin: async () => {},
     log() {},
   });
   assert.equal((await attachments.previewAttachment('a')).kind, 'ok');
@@ -238,9 +237,4 @@ test('refuses to upload a file after a link has replaced its folder', async (t) 
   symlinkSync(join(folder, 'moved'), join(folder, 'target'), 'junction');
   assert.deepEqual(await attachments.uploadAttachment('c1', file), { kind: 'failed' });
   assert.equal(server.requests.length, 1);
-});
-
-test('marks downloads on macOS with the time and the app’s name', (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: 1_700_000_000_500 });
-  assert.equal(quarantineValue('A;B'), '0081;6553f100;A B;');
 });

@@ -6,9 +6,9 @@ import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { saveBody } from '../../common/save-body.ts';
+import type { Platform } from '../../platform/index.ts';
 import type { CloudSpaceResult } from '../records.ts';
 import { claimFile } from './claim-file.ts';
-import type { OriginMarker } from './origin-marker.ts';
 import { DEFAULT_TRANSFER_TIMEOUT_MS } from './receive.ts';
 
 export interface DownloadedAttachment {
@@ -20,7 +20,7 @@ export interface DownloadedAttachment {
 }
 
 export interface AttachmentStoreOptions {
-  readonly markOrigin: OriginMarker | undefined;
+  readonly markOrigin: Platform['markOrigin'];
   readonly log: Log;
 }
 
@@ -87,7 +87,7 @@ export function createAttachmentStore({ markOrigin, log }: AttachmentStoreOption
         await assertNotMoved(destination.folder);
         const filled = await writeBody(file, response, isCurrent);
         if (filled.kind !== 'ok') return filled;
-        const markFailure = await markOrigin?.(part).catch((error: unknown) =>
+        const markFailure = await markOrigin(part).catch((error: unknown) =>
           failedAt('mark', error),
         );
         const originMarkFailed = markFailure !== undefined;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { PageRequestRegistry } from '../../common/page-channel.ts';
 import { myFilesChannels } from '../page-api.ts';
@@ -80,7 +80,23 @@ test('a slow listing does not hold up a file that is already on this computer', 
   assert.ok(performance.now() - started < 5000);
 });
 
-function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> = {}) {
+test('marks what colleagues have sent, but saves it even if the disk supports no marks', async (t) => {
+  for (const [space, expected] of [
+    ['team-space', ['mine.txt']],
+    ['my-files', []],
+  ] as const) {
+    const { download, folder, marked, choose } = start(t, {}, space);
+    choose(join(folder, 'mine.txt'));
+    assert.deepEqual(await download('digits'), { kind: 'ok', name: 'mine.txt' });
+    assert.deepEqual(marked, expected);
+  }
+});
+
+function start(
+  t: TestContext,
+  service: Partial<MyFilesFetchOptions['service']> = {},
+  space: MyFilesFetchOptions['space'] = 'my-files',
+) {
   const folder = mkdtempSync(join(tmpdir(), 'orvane-fetch-'));
   t.after(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'digits'), '0123456789');
@@ -91,6 +107,7 @@ function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> 
   ]);
   let target: string | undefined;
   let downloads = 0;
+  const marked: string[] = [];
   const fetch = createMyFilesFetch({
     service: {
       list: async () => ({ kind: 'failed' }),
@@ -111,7 +128,11 @@ function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> 
       },
     },
     pickSaveLocation: async () => target,
-    space: 'my-files',
+    async markOrigin(path) {
+      marked.push(basename(path));
+      throw new Error('The disk supports no marks.');
+    },
+    space,
     log() {},
   });
   const handlers = new Map<string, (values: readonly unknown[]) => unknown>();
@@ -129,6 +150,7 @@ function start(t: TestContext, service: Partial<MyFilesFetchOptions['service']> 
     read: ask('read'),
     download: ask('download'),
     downloads: () => downloads,
+    marked,
     choose(path: string) {
       target = path;
     },

@@ -5,6 +5,7 @@ import { errorClassOf } from '../../common/errors.ts';
 import { readFileBounded, readInto } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
+import type { Platform } from '../../platform/index.ts';
 import type {
   CachedCopy,
   FileVersion,
@@ -19,6 +20,7 @@ export interface MyFilesFetchOptions {
   readonly cache: Pick<MyFilesCache, 'ensure'>;
   /** Asks the user where to save a file with this name. Returns undefined if the user cancels. */
   readonly pickSaveLocation: (name: string) => Promise<string | undefined>;
+  readonly markOrigin: Platform['markOrigin'];
   readonly space: 'my-files' | 'team-space';
   readonly log: Log;
 }
@@ -28,7 +30,7 @@ const NEWER_VERSION_MS = 1000;
 
 /** Reads and saves files of a file space, through the cache. */
 export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
-  const { service, cache, pickSaveLocation, space } = options;
+  const { service, cache, pickSaveLocation, markOrigin, space } = options;
   const log: Log = (line) => options.log(`[library] ${space} ${line}`);
 
   /** Returns a file from the listing. Fails if its size is unknown, because the download is checked. */
@@ -72,11 +74,17 @@ export function createMyFilesFetch(options: MyFilesFetchOptions): MyFilesFetch {
       if (copy.kind !== 'ok') return copy;
       try {
         await copyFileAtomic(copy.path, target, { flush: true });
-        return { kind: 'ok', name: basename(target) };
       } catch (error) {
         log(`download could not be saved (${errorClassOf(error)})`);
         return { kind: 'write-failed' };
       }
+      // Other disks may not support the mark. The user's own files need none.
+      if (space === 'team-space') {
+        await markOrigin(target).catch((error: unknown) =>
+          log(`download could not be marked (${errorClassOf(error)})`),
+        );
+      }
+      return { kind: 'ok', name: basename(target) };
     },
 
     async read(id, maxBytes, mode, offset = 0) {

@@ -16,7 +16,6 @@ import { createFilePicker } from '../window/file-picker.ts';
 /** Starts the team's channels, and the files in them. */
 export function startCloudSpace(services: AppServices): void {
   const { platform, environment, userData, account, harness, window, quitSteps } = services;
-  const { productName, dataDirectory } = environment.identity;
   const log: Log = (line) => services.log(`[cloud-space] ${line}`);
   const shared = {
     appOrigin: environment.auth.appOrigin,
@@ -36,9 +35,8 @@ export function startCloudSpace(services: AppServices): void {
   });
   const files = registerAttachments({
     ...shared,
-    productName,
     pickFiles: createFilePicker(services),
-    tempDir: cloudAttachmentTempDir(tmpdir(), userData, dataDirectory),
+    tempDir: cloudAttachmentTempDir(tmpdir(), userData, environment.identity.dataDirectory),
     harness: harness.access,
     resolveWorkspace: createHarnessWorkspaceResolver(ravkHomePath(services)),
   });
