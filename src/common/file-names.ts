@@ -32,6 +32,22 @@ export function replaceDirectionCharacters(name: string): string {
   return name.replaceAll(/[\u202a-\u202e\u2066-\u2069]/g, '_');
 }
 
+/**
+ * Folders of version-control systems, and a file without which no folder is a Git repository. Some
+ * disks ignore letter case, and what follows ":" or dots at the end of a name.
+ */
+const REPOSITORY_FILE =
+  /(?:^|\/)(?:(?:\.git|\.hg|\.jj|\.sl|_darcs)[. ]*(?:[:/]|$)|head[. ]*(?::|$))/iu;
+
+/**
+ * Returns true for the path of a file that belongs to a repository. Never copy such a file from another
+ * user: even `git status` runs programs that the repository's settings name.
+ */
+export function isRepositoryFile(path: string): boolean {
+  // Some disks ignore invisible characters.
+  return REPOSITORY_FILE.test(path.replaceAll(/\p{Cf}/gu, ''));
+}
+
 /** Returns the name in a form for comparison that ignores letter case and Unicode normalization. */
 export function foldedName(name: string): string {
   return name.normalize().toLocaleLowerCase();

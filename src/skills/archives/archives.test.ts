@@ -29,6 +29,9 @@ test('reads skills that were packed on macOS and Windows', async () => {
     ['weather/SKILL.md', `\ufeff${skillMd('weather')}`],
     ['weather/references/.DS_Store', Buffer.from([0, 255])],
     ['weather\\assets\\Thumbs.db', Buffer.from([0, 255])],
+    ['weather/.git/index', Buffer.from([0, 255])],
+    // The full-width letter becomes an ordinary one.
+    ['weather/references/.ｇit/config', '[core]'],
     ['weather/references\\what?.md', 'rain'],
     // "资料.md", as Windows packs it in Chinese.
     [
@@ -47,6 +50,14 @@ test('reads skills that were packed on macOS and Windows', async () => {
       ['references/what_.md', 'rain'],
       ['references/资料.md', 'sun'],
     ],
+  );
+});
+
+test('leaves out the repositories in skills of the market', async () => {
+  const archive = await archiveOf(['SKILL.md', skillMd()], ['references/.git/config', '[core]']);
+  assert.deepEqual(
+    readSkillArchive(archive).map(({ path }) => path),
+    ['SKILL.md'],
   );
 });
 

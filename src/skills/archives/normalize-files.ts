@@ -1,3 +1,4 @@
+import { isRepositoryFile } from '../../common/file-names.ts';
 import { SkillArchiveError } from './archive-error.ts';
 import type { SkillFile } from './content-hash.ts';
 import { decodeUtf8 } from './decode-utf8.ts';
@@ -7,9 +8,8 @@ import { SKILL_UPLOAD_LIMITS } from './limits.ts';
 export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readonly SkillFile[] {
   const files = new Map<string, Uint8Array>();
   for (const { path: name, content } of entries) {
-    // Some programs on Windows write backslashes between folders.
-    if (isSystemFile(name.replaceAll('\\', '/'))) continue;
     const path = sanitizeUploadPath(name);
+    if (isSystemFile(path)) continue;
     if (files.has(path)) {
       throw new SkillArchiveError('duplicate-path', 'Duplicate normalized path.', path);
     }
@@ -25,9 +25,13 @@ export function normalizeLocalSkillUpload(entries: readonly SkillFile[]): readon
   return [...files].map(([path, content]) => ({ path: path.slice(cut), content }));
 }
 
-/** Checks for files that operating systems add, such as `.DS_Store`. */
+/** Checks for files that are not part of a skill, such as `.DS_Store` and those in `.git`. */
 export function isSystemFile(path: string): boolean {
-  return path.startsWith('__MACOSX/') || /(?:^|\/)(?:\.DS_Store|Thumbs\.db)$/.test(path);
+  return (
+    path.startsWith('__MACOSX/') ||
+    /(?:^|\/)(?:\.DS_Store|Thumbs\.db)$/.test(path) ||
+    isRepositoryFile(path)
+  );
 }
 
 /** Removes the byte-order mark. Throws if the content is not UTF-8. */

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { isRepositoryFile } from '../../common/file-names.ts';
 import { SkillArchiveError } from './archive-error.ts';
 import { assertSkillFrontmatter } from './frontmatter.ts';
 import { RESOURCE_DIRECTORIES, SKILL_FILE, SKILL_UPLOAD_LIMITS } from './limits.ts';
@@ -43,7 +44,7 @@ function readUpload(bundle: Uint8Array): readonly ZipEntry[] {
 
 function readEntries(bundle: Uint8Array, untrustedLocal: boolean): readonly ZipEntry[] {
   try {
-    return readZipEntries(bundle, untrustedLocal);
+    return readZipEntries(bundle, untrustedLocal).filter(({ path }) => !isRepositoryFile(path));
   } catch (error) {
     if (error instanceof SkillArchiveError) throw error;
     throw new SkillArchiveError('archive-corrupt', 'Skill ZIP is damaged or truncated.');

@@ -1,4 +1,5 @@
 import {
+  isRepositoryFile,
   numberFileName,
   replaceDirectionCharacters,
   shortenFileName,
@@ -29,7 +30,10 @@ function withoutEndingDots(name: string): string {
   return end < 0 ? name : name.slice(0, end);
 }
 
-/** Lists all files below a folder. The order and the names are the same each time. */
+/**
+ * Lists all files below a folder, except for those of repositories. The order and the names are the
+ * same each time.
+ */
 export function filesUnder(nodes: readonly MyFileNode[], folderId: string): readonly CopyTarget[] {
   const children = Map.groupBy(nodes, ({ parentId }) => parentId);
   const visited = new Set<string>();
@@ -47,7 +51,7 @@ export function filesUnder(nodes: readonly MyFileNode[], folderId: string): read
     });
   }
 
-  return list(folderId, '');
+  return list(folderId, '').filter(({ path }) => !isRepositoryFile(path));
 }
 
 /** Most file systems treat names that differ only in letter case as one. */

@@ -101,6 +101,10 @@ test('copies a folder with names for every operating system, and later only its 
   ] as const) {
     team.put(id, 'reports', name, `content of ${id}`);
   }
+  // Git runs programs that the settings of a repository name.
+  team.put('git', 'reports', '.G\u200cIT ');
+  team.put('settings', 'git', 'config', 'secret');
+  team.put('head', 'reports', 'HEAD', 'ref: refs/heads/main');
   team.put('inner', 'reports', 'in/ner');
   // In a file manager, this program would look like "invoiceexe.pdf".
   team.put('e', 'inner', 'invoice\u202efdp.exe', 'content of e');

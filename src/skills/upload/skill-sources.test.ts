@@ -19,7 +19,7 @@ test('refuses skills that the market or a colleague’s computer would refuse', 
   );
   const cases: readonly (readonly [Readonly<Record<string, string>>, string, string?])[] = [
     [GOOD, 'ok'],
-    [{ ...GOOD, '.DS_Store': '', '__MACOSX/x': '', 'assets/Thumbs.db': '' }, 'ok'],
+    [{ ...GOOD, '.DS_Store': '', '__MACOSX/x': '', '.git/HEAD': '', 'assets/Thumbs.db': '' }, 'ok'],
     [{ ...GOOD, 'notes.md': '' }, 'package-layout', 'notes.md'],
     [{ ...GOOD, 'docs/a.md': '' }, 'package-layout', 'docs/'],
     [{ 'SKILL.md': skillMd('a'), ...Object.fromEntries(many) }, 'ok'],
