@@ -15,7 +15,7 @@ test('tells users whose account cannot be used here why, and keeps them signed o
     ['noor', '同时属于多个组织'],
     ['tomas', '还没有加入任何工作区'],
     ['mei', '请先在网页端完善资料', 'profile-required'],
-    ['mei', '服务器的回复这个版本读不懂', 'web-page'],
+    ['mei', '服务器的回复这个版本读不懂', 'unknown-format'],
   ] as const) {
     if (scenario) appServer.play(scenario, 1);
     await user.clicks(button);

@@ -25,10 +25,10 @@ const SCENARIOS = {
     on: WORKSPACE,
     response: { status: 401, body: { kind: 'unauthorized' } },
   },
-  'web-page': {
-    about: 'an HTML page in place of a response',
+  'unknown-format': {
+    about: 'the response has a format of the future',
     on: WORKSPACE,
-    response: { body: '<h1>Welcome to this network</h1>' },
+    response: { body: { kind: 'guest' } },
   },
 } as const;
 

@@ -50,7 +50,7 @@ export interface StandInRequest extends RecordedRequest {
 
 /**
  * Unless the headers name another type, a string is sent as HTML, bytes as a file, chunks as an
- * event stream, and an object as JSON. An error without a body gets an empty object.
+ * event stream, and an object as JSON.
  */
 export interface StandInResponse {
   readonly status?: number;
@@ -236,7 +236,7 @@ function parseBody(body: string, type = ''): RecordedRequest['body'] {
 }
 
 function send(response: ServerResponse, { status = 200, headers, body }: StandInResponse): void {
-  const { type, content } = encodeBody(body ?? (status >= 400 ? {} : undefined));
+  const { type, content } = encodeBody(body);
   const { req: request } = response;
   if (isStreamed(content)) {
     response.writeHead(status, { 'content-type': type, ...headers });

@@ -10,7 +10,6 @@ export { createIdentityWatch, type IdentityWatch } from './identity-watch.ts';
 export { creditUsageChanged, STARTUP_FAILURE_ACTIONS } from './page-api.ts';
 export { registerAccountRequests } from './page-requests.ts';
 export { withServerRedirects } from './server-redirects.ts';
-export { isForeignResponse, isServerRefusal } from './server-refusal.ts';
 export {
   type AppServerAccess,
   type AppServerRequest,

@@ -81,6 +81,29 @@ test('sends requests as the signed-in user, and no id leads to another path', as
   assert.equal(await ask({ path: ['x'] }), 'signed-out');
 });
 
+test('takes only a web page for a response of something in between', async () => {
+  const session = createScriptedSession({ ...SIGNED_IN, workspaceSlug: 'acme' }).session;
+  const page = '\n<h1>Please sign in</h1>';
+  for (const [status, type, body, expected] of [
+    [200, 'text/html; charset=utf-8', page, 'unreachable'],
+    [401, 'text/html', page, 'unreachable'],
+    [403, 'Text/HTML', page, 'unreachable'],
+    // The server's own proxy sends these.
+    [413, 'text/html', page, 'answered'],
+    [429, 'text/html', page, 'answered'],
+    [502, 'text/html', page, 'answered'],
+    [403, 'text/html', 'Forbidden', 'answered'],
+    [404, 'text/html', null, 'answered'],
+    [428, '', null, 'answered'],
+  ] as const) {
+    const request = async () => new Response(body, { status, headers: { 'content-type': type } });
+    const access = { appOrigin: 'https://app.test', session, request };
+    const response = await askAppServer(access, { path: ['x'] });
+    assert.equal(response.kind, expected, `${status} ${type} ${body}`);
+    if (response.kind === 'answered') assert.equal(response.status, status);
+  }
+});
+
 test('lets a large transfer take any time, as long as there is progress', async (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const request: NetworkFetch = async (_, { signal, onSent } = {}) => {

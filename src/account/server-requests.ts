@@ -4,6 +4,7 @@ import { readText } from '../common/limit-body.ts';
 import { isAllowedServerAddress, isSecureAddress } from '../common/page-address.ts';
 import { isText, parseJsonObject } from '../common/records.ts';
 import type { NetworkFetch } from '../platform/platform.ts';
+import { requireFromServer } from './foreign-response.ts';
 import { type SessionManager, signedInState } from './session.ts';
 
 export const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
@@ -55,6 +56,7 @@ export interface ServerAddressRequest extends Omit<AppServerRequest, keyof ApiPa
 export type AppServerResponse =
   /** The user has signed out or changed, or the caller no longer wants the response. */
   | { readonly kind: 'signed-out' }
+  /** There was no response in time, or something in between has responded. */
   | { readonly kind: 'unreachable' | 'timeout'; readonly cause: unknown }
   | {
       readonly kind: 'answered';
@@ -208,7 +210,7 @@ export type BoundedAnswer =
       readonly cause: unknown;
       readonly durationMs: number;
     }
-  /** There was no connection, or the caller aborted the request. */
+  /** There was no connection, something in between has responded, or the caller has aborted. */
   | {
       readonly kind: 'unreachable';
       readonly reason: string;
@@ -246,7 +248,7 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
   const startedAt = Date.now();
   const durationMs = () => Date.now() - startedAt;
   try {
-    const response = await request(url, {
+    const received = request(url, {
       method,
       signal: controller.signal,
       headers: {
@@ -256,6 +258,7 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
       },
       ...(content && { body: content.bytes, onSent: onProgress }),
     });
+    const response = await requireFromServer(received);
     const text = await readText(response, maxBytes, onProgress);
     return { kind: 'answered', status: response.status, body: text, durationMs: durationMs() };
   } catch (cause) {

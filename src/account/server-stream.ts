@@ -1,4 +1,5 @@
 import { discardBody } from '../common/discard-body.ts';
+import { requireFromServer } from './foreign-response.ts';
 import { withServerRedirects } from './server-redirects.ts';
 import {
   type ApiPath,
@@ -22,6 +23,7 @@ export interface AppServerStreamRequest extends ApiPath, ResponseConditions {
 export type AppServerStream =
   /** The user has signed out or changed, or the caller no longer wants the response. */
   | { readonly kind: 'signed-out' }
+  /** There was no connection, or something in between has responded. */
   | { readonly kind: 'unreachable'; readonly cause: unknown }
   | {
       readonly kind: 'answered';
@@ -53,15 +55,17 @@ export async function openAppServerStream(
     const result = await sendAuthorized<Response>({
       session,
       stillCurrent,
-      send: (accessToken) =>
-        send(url, { signal, headers: { ...headers, authorization: `Bearer ${accessToken}` } }),
+      send(accessToken) {
+        const authorization = `Bearer ${accessToken}`;
+        return requireFromServer(send(url, { signal, headers: { ...headers, authorization } }));
+      },
       unauthorized: ({ status }) => status === 401,
       release: discardBody,
     });
     if (result.kind === 'signed-out') return result;
     return { kind: 'answered', response: result.response, stillCurrent };
   } catch (cause) {
-    // The connection failed, no access token was available, or the signal was aborted.
+    // There was no response of the server, no access token was available, or the signal was aborted.
     return stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };
   }
 }

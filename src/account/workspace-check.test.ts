@@ -14,10 +14,13 @@ const RESPONSES: readonly (readonly [status: number, body: unknown, expected: st
   [401, { kind: 'unauthorized' }, 'unauthorized'],
   [200, { kind: 'unauthorized' }, 'refused'],
   [428, '', 'profile-required'],
-  [401, '<html>', 'unauthorized'],
-  [404, '<html>', 'failed'],
+  [401, '', 'unauthorized'],
+  // Sent by something in between.
+  [401, '<html>', 'failed'],
+  [403, '<html>', 'failed'],
+  [404, '', 'failed'],
   [502, {}, 'failed'],
-  [200, '<html>Please sign in to the hotel network</html>', 'refused'],
+  [200, '<html>Please sign in to the hotel network</html>', 'failed'],
   [200, {}, 'refused'],
 ];
 
@@ -26,7 +29,9 @@ test('tells a refused account from a response that says nothing about it', async
     const sent: string[] = [];
     const request: NetworkFetch = async (url, { method, headers } = {}) => {
       sent.push(`${method} ${url} ${headers?.authorization}`);
-      return new Response(typeof body === 'string' ? body : JSON.stringify(body), { status });
+      return typeof body === 'string'
+        ? new Response(body, { status, headers: { 'content-type': 'text/html' } })
+        : Response.json(body, { status });
     };
     const check = await checkWorkspace({
       appOrigin: 'https://app.example/',

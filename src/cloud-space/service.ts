@@ -2,7 +2,6 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
-  isForeignResponse,
   signedInWorkspace,
   workspaceUrl,
 } from '../account/index.ts';
@@ -90,7 +89,7 @@ export function createCloudSpaceService(access: AppServerAccess): CloudSpaceServ
   const fetchAndParse: FetchAndParse = async (request, parse) => {
     const response = await askAppServer(access, request);
     if (response.kind === 'signed-out') return response;
-    if (response.kind !== 'answered' || isForeignResponse(response)) return { kind: 'offline' };
+    if (response.kind !== 'answered') return { kind: 'offline' };
     if (!response.ok) return { kind: failureOfStatus(response.status) };
     const value = response.body && parse(response.body);
     return value === null ? { kind: 'failed' } : { kind: 'ok', value };

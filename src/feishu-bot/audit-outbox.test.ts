@@ -8,8 +8,8 @@ import { createFeishuAuditOutbox } from './audit-outbox.ts';
 import { parseAuditEvent } from './rpc/audit-event.ts';
 import { createAuditEvent, createTestSession } from './test-session.ts';
 
-/** The status of the server's error, the body of its success, any response, or none at all. */
-type ScriptedResponse = number | object | Response | 'hangs';
+/** HTTP status, response body, or no response at all. */
+type ScriptedResponse = number | object | 'hangs';
 const ACCEPTED = { accepted: [], duplicates: [], rejected: [] };
 
 const events = (count: number) =>
@@ -36,10 +36,8 @@ function setUp(t: TestContext) {
         if (response === 'hangs') {
           await new Promise((_, reject) => signal?.addEventListener('abort', reject));
         }
-        if (response instanceof Response) return response;
-        return typeof response === 'number'
-          ? Response.json({ error: 'refused' }, { status: response })
-          : Response.json(response);
+        const status = typeof response === 'number' ? response : 200;
+        return new Response(JSON.stringify(response), { status });
       },
       clientVersion: '1.2.3',
       log: (line) => void lines.push(line.replace('[feishu-bot] ', '')),
@@ -121,19 +119,6 @@ test('drops events that the server refuses, and uploads none for a user who is n
   await pass(0);
   assert.equal(uploads[0], 100);
   assert.equal(lines.at(-1), 'audit outbox is full; dropped the oldest 1 event(s)');
-});
-
-test('keeps events when a web filter refuses the upload in place of the server', async (t) => {
-  const { uploads, responses, lines, open, pass } = setUp(t);
-  const outbox = open();
-  responses.push(...[400, 403].map((status) => new Response('<h1>Blocked</h1>', { status })));
-  outbox.enqueue(events(3));
-  for (const seconds of [30, 30, 60]) await pass(seconds);
-  assert.deepEqual(uploads, [3, 3, 3]);
-  assert.deepEqual(lines, [
-    'audit upload failed (HTTP 400); queued=3 retryInMs=30000',
-    'audit upload failed (HTTP 403); queued=3 retryInMs=60000',
-  ]);
 });
 
 test('keeps events for their owner only, across restarts and running uploads', async (t) => {

@@ -2,7 +2,6 @@ import {
   type AppServerAccess,
   type AppServerResponse,
   askAppServer,
-  isServerRefusal,
   type SessionManager,
   signedInState,
 } from '../account/index.ts';
@@ -258,10 +257,8 @@ function outcomeOf(response: Exclude<AppServerResponse, { kind: 'signed-out' }>)
     return { kind: 'failed', reason: `network; error=${errorClassOf(response.cause)}` };
   }
   const { status, body } = response;
-  if (isServerRefusal(response)) {
-    if (status === 400) return { kind: 'refused' };
-    if (status === 403) return { kind: 'forbidden' };
-  }
+  if (status === 400) return { kind: 'refused' };
+  if (status === 403) return { kind: 'forbidden' };
   if (status !== 200) return { kind: 'failed', reason: `HTTP ${status}` };
   const { accepted, duplicates, rejected } = body ?? {};
   if (!Array.isArray(accepted) || !Array.isArray(duplicates) || !Array.isArray(rejected)) {

@@ -53,7 +53,7 @@ test('returns no models after an error, and tells why', async (t) => {
   let content: readonly [status: number, body: string | undefined] = [200, ''];
   const { origin } = await serveForTest(t, (_, response) => {
     const [status, body] = content;
-    response.writeHead(status, body?.startsWith('<') ? { 'content-type': 'text/html' } : {});
+    response.writeHead(status, body?.startsWith('{') ? {} : { 'content-type': 'text/html' });
     if (body === undefined) response.flushHeaders();
     else response.end(body);
   });
@@ -79,6 +79,7 @@ test('returns no models after an error, and tells why', async (t) => {
     [403, '{"error":{"code":"not_organization_member"}}', { kind: 'not-member' }],
     [403, '{"error":{"code":"suspended"}}', { kind: 'refused', status: 403 }],
     [403, '<h1>Blocked by your company</h1>', { kind: 'unreachable' }],
+    [403, '', { kind: 'refused', status: 403 }],
     [302, '', { kind: 'unreachable' }],
     [503, '', { kind: 'unreachable' }],
     [200, undefined, { kind: 'unreachable' }],

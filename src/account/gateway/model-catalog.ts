@@ -77,7 +77,7 @@ export async function fetchModelCatalog(options: CatalogOptions): Promise<ModelC
       log('[broker] nobody is signed in; the model catalog stays empty until someone is');
       return noModels({ kind: 'signed-out' });
     }
-    const { statusCode: status = 0 } = requireFromGateway(response);
+    const { statusCode: status = 0 } = await requireFromGateway(response);
     const body = await text(limitBody(response));
     if (status < 200 || status > 299) {
       const code = gatewayErrorCode(body);

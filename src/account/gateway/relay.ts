@@ -96,7 +96,7 @@ export async function forward(options: RelayOptions, relayed: RelayedRequest): P
       const received = await requestFromGateway(token, options, url, outgoing);
       if (!received) return refuse('not_signed_in');
       // A tool may return a web page, but a model never does.
-      return route.reword ? requireFromGateway(received) : received;
+      return route.reword ? await requireFromGateway(received) : received;
     } catch (error) {
       if (callerSignal.aborted) {
         logEnd(undefined);

@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import type { IncomingMessage } from 'node:http';
 import { describeError, errorCode } from '../../common/errors.ts';
 import { type HttpRequest, sendHttpRequest } from '../../common/http-request.ts';
 import type { Log } from '../../common/log.ts';
+import { isForeignResponse } from '../foreign-response.ts';
 import { sendAuthorized } from '../server-requests.ts';
 import type { SessionManager } from '../session.ts';
 
@@ -38,19 +40,26 @@ export async function requestFromGateway(
   return result.kind === 'answered' ? result.response : undefined;
 }
 
-/**
- * Returns the response, but throws for a redirect or a web page in place of a result or refusal: the
- * networks of hotels and trains ask for a sign-in like this, and the web filters of companies block
- * addresses.
- */
-export function requireFromGateway(response: IncomingMessage): IncomingMessage {
+/** Returns the response. Rejects if something in between has responded, or redirects the request. */
+export async function requireFromGateway(response: IncomingMessage): Promise<IncomingMessage> {
   const { statusCode = 0, headers } = response;
   const isRedirect = statusCode >= 300 && statusCode <= 399;
-  const isWebPage = /^text\/html\b/i.test(headers['content-type'] ?? '');
-  const mayBePage = statusCode < 300 || statusCode === 401 || statusCode === 403;
-  if (!isRedirect && !(isWebPage && mayBePage)) return response;
+  const readStart = () => peek(response);
+  if (!isRedirect && !(await isForeignResponse(statusCode, headers['content-type'], readStart))) {
+    return response;
+  }
   response.destroy();
   throw new Error(`HTTP ${statusCode} from another server`);
+}
+
+/** Returns the first characters of a response, which stay in it. */
+async function peek(response: IncomingMessage): Promise<string> {
+  // A complete response emits no further event.
+  if (!response.complete) await once(response, 'readable');
+  if (response.readableLength === 0) return '';
+  const start: Buffer = response.read();
+  response.unshift(start);
+  return start.toString();
 }
 
 /** Returns a short reason for a request that could not be sent. */

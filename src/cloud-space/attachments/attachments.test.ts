@@ -146,13 +146,15 @@ test('replaces no existing file, and removes incomplete downloads', async (t) =>
 
 test('does not take the sign-in page of a network for a file', async (t) => {
   const headers = { 'content-type': 'text/html; charset=utf-8' };
-  const { attachments, target } = setUp(t, () => '<h1>Welcome to the hotel</h1>', headers);
-  const download = async (fileName: string) =>
-    (await attachments.downloadAttachment(fileName, { targetDir: target, fileName })).kind;
-  const before = readdirSync(target);
-  assert.equal(await download('plan.pdf'), 'offline');
-  assert.deepEqual(readdirSync(target), before);
-  assert.equal(await download('page.html'), 'ok');
+  const download = async (more?: Record<string, string>) => {
+    const { attachments, target } = setUp(t, () => '<h1>Welcome</h1>', { ...headers, ...more });
+    const { kind } = await attachments.downloadAttachment('a', { targetDir: target });
+    return [kind, readdirSync(target).length];
+  };
+  assert.deepEqual(await download(), ['offline', 2]);
+  // A colleague's file, however, may be a web page.
+  const disposition = 'attachment; filename="welcome.html"';
+  assert.deepEqual(await download({ 'content-disposition': disposition }), ['ok', 3]);
 });
 
 test('aborts a download that takes too long, and at quit', async (t) => {

@@ -1,14 +1,8 @@
 import { chmod, lstat, realpath } from 'node:fs/promises';
-import {
-  type AppServerAccess,
-  askAppServer,
-  isForeignResponse,
-  signedInState,
-} from '../../account/index.ts';
+import { type AppServerAccess, askAppServer, signedInState } from '../../account/index.ts';
 import { createBackgroundWork } from '../../common/background-work.ts';
 import { discardBody } from '../../common/discard-body.ts';
 import { readFileBounded } from '../../common/files.ts';
-import { isWebPage } from '../is-web-page.ts';
 import { attachmentOf, failureOfStatus } from '../parse-responses.ts';
 import type { AttachmentPreview, CloudSpaceResult, UploadResult } from '../records.ts';
 import { contentDispositionFileName, safeAttachmentFileName } from './file-names.ts';
@@ -106,11 +100,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
     } catch (error) {
       return failedAt(isForViewing ? 'mkdir' : 'stat', error);
     }
-    const result = await receiveAttachment(request, async (response, isCurrent) => {
-      if (isWebPage(response) && !/\.html?$/i.test(fileName ?? '')) {
-        discardBody(response);
-        return { kind: 'offline' };
-      }
+    const result = await receiveAttachment(request, (response, isCurrent) => {
       const header = response.headers.get('content-disposition');
       const name = safeAttachmentFileName(
         fileName ?? contentDispositionFileName(header) ?? '',
@@ -178,7 +168,7 @@ export function createCloudSpaceAttachments(options: AttachmentsOptions): CloudS
         alive,
       });
       if (response.kind === 'signed-out') return response;
-      if (response.kind !== 'answered' || isForeignResponse(response)) return { kind: 'offline' };
+      if (response.kind !== 'answered') return { kind: 'offline' };
       if (response.status === 413) return { kind: 'too-large' };
       if (!response.ok) return { kind: failureOfStatus(response.status) };
       const attachment = attachmentOf(response.body?.attachment);

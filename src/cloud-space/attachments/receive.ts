@@ -1,6 +1,5 @@
 import { type AppServerAccess, openAppServerStream } from '../../account/index.ts';
 import { discardBody } from '../../common/discard-body.ts';
-import { isWebPage } from '../is-web-page.ts';
 import { failureOfStatus } from '../parse-responses.ts';
 import type { CloudSpaceResult } from '../records.ts';
 
@@ -46,7 +45,7 @@ export async function receiveAttachment<Value>(
     const { response, stillCurrent } = result;
     if (!response.ok) {
       discardBody(response);
-      return { kind: isWebPage(response) ? 'offline' : failureOfStatus(response.status) };
+      return { kind: failureOfStatus(response.status) };
     }
     try {
       return await read(response, stillCurrent);

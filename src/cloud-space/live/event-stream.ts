@@ -4,7 +4,6 @@ import { discardBody } from '../../common/discard-body.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
-import { isWebPage } from '../is-web-page.ts';
 
 /** Why an event stream ended. */
 export type StreamEnd =
@@ -62,7 +61,6 @@ export async function followEvents(options: EventStreamOptions): Promise<StreamE
         if (!isEventStream(response)) {
           log(`live stream refused: status ${response.status}`);
           discardBody(response);
-          if (isWebPage(response)) return 'offline';
           return response.status === 401 ? 'signed-out' : 'refused';
         }
         timeoutSignal.throwIfAborted();

@@ -25,7 +25,7 @@ function setUp(t: TestContext) {
       async request(_, { signal } = {}) {
         if (network === 'down') throw new Error('No connection');
         if (network === 'sign-in page') {
-          return new Response('Room number?', { headers: { 'content-type': 'text/html' } });
+          return new Response('<p>Room number?</p>', { headers: { 'content-type': 'text/html' } });
         }
         const body = new ReadableStream<Uint8Array>({
           start(stream) {

@@ -25,8 +25,7 @@ function server(...responses: readonly (readonly [status: number, body?: unknown
       const response = left.shift();
       if (!response) throw new Error('No connection');
       const [status, content] = response;
-      const isPage = typeof content === 'string';
-      return new Response(isPage ? content : (JSON.stringify(content) ?? null), { status });
+      return new Response(JSON.stringify(content) ?? null, { status });
     },
   };
   return {
@@ -105,7 +104,7 @@ test('a failure is determined by the status, then by the error code', async () =
     });
     assert.deepEqual(await teamSpace.remove('a'), { kind: inTeamSpace });
   }
-  const { myFiles, requests, leaveWorkspace } = server([401, {}], [401, {}]);
+  const { myFiles, requests, leaveWorkspace } = server([401], [401]);
   assert.deepEqual(await myFiles.list(), { kind: 'signed-out' });
   assert.deepEqual(await myFiles.list(), { kind: 'offline' }, 'no response');
   const { signal, ...owner } = myFiles.owner() ?? assert.fail();
@@ -115,13 +114,4 @@ test('a failure is determined by the status, then by the error code', async () =
   assert.equal(myFiles.owner(), null);
   assert.equal(signal.aborted, true);
   assert.equal(requests.length, 3);
-});
-
-test('never takes the page of a web filter or a hotel for the server’s response', async () => {
-  const page = '<h1>Please sign in</h1>';
-  for (const status of [200, 403, 404, 428, 502]) {
-    const { myFiles, teamSpace } = server([status, page], [status, page]);
-    assert.deepEqual(await myFiles.list(), { kind: 'offline' });
-    assert.deepEqual(await teamSpace.remove('a'), { kind: 'offline' });
-  }
 });

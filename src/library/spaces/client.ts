@@ -47,14 +47,13 @@ function createReadClient(access: AppServerAccess, resource: FileSpaceResource):
     const response = await askAppServer(access, { ...request, path: [resource.path, ...path] });
     if (response.kind === 'signed-out') return response;
     if (response.kind !== 'answered') return { kind: 'offline' };
-    const { status, ok, body, text } = response;
-    if (status === 204) return { kind: 'ok', value: { status, body: {} } };
-    if (!body) {
-      // A company's web filter or a hotel's sign-in page has responded in place of the server.
-      return { kind: ok && text === '' ? 'failed' : 'offline' };
+    const { status, ok, body } = response;
+    if (!ok) {
+      const kind = myFilesFailureOf(status, body, resource.failureOfCode);
+      return body ? { kind, body } : { kind };
     }
-    if (ok) return { kind: 'ok', value: { status, body } };
-    return { kind: myFilesFailureOf(status, body, resource.failureOfCode), body };
+    if (status === 204) return { kind: 'ok', value: { status, body: {} } };
+    return body ? { kind: 'ok', value: { status, body } } : { kind: 'failed' };
   }
 
   return {

@@ -35,9 +35,10 @@ const FAILURE_OF_STATUS: ReadonlyMap<number, MyFilesFailureKind> = new Map([
 
 export function myFilesFailureOf(
   status: number,
-  { error: code }: Readonly<Record<string, unknown>>,
+  body: Readonly<Record<string, unknown>> | null,
   failureOfCode: FailureOfCode = FAILURE_OF_CODE,
 ): MyFilesFailureKind {
+  const code = body?.error;
   return (
     FAILURE_OF_STATUS.get(status) ??
     (isText(code) ? failureOfCode.get(code) : undefined) ??

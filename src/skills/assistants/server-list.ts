@@ -1,4 +1,4 @@
-import { type AppServerAccess, askAppServer, isServerRefusal } from '../../account/index.ts';
+import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { describeError } from '../../common/errors.ts';
 import type { Log } from '../../common/log.ts';
 import { isRecord, isText, parseJson } from '../../common/records.ts';
@@ -55,7 +55,7 @@ export async function fetchDeskAssistants(
     );
   }
   const { status, ok } = response;
-  if (status === 403 && isServerRefusal(response)) {
+  if (status === 403) {
     const message = 'The workspace assistants answered 403 (not a member of this workspace)';
     return { kind: 'forbidden', message };
   }

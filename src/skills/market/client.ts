@@ -2,7 +2,6 @@ import {
   type AppServerAccess,
   type AppServerRequest,
   askAppServer,
-  isForeignResponse,
   parseServerAddress,
   type ServerAddressRequest,
 } from '../../account/index.ts';
@@ -40,9 +39,7 @@ export function createSkillMarketClient(access: AppServerAccess): SkillMarketCli
   ): Promise<MarketResult<Value>> {
     const response = await askAppServer(access, { ...asked, renewsToken: false });
     if (response.kind === 'signed-out') return { kind: 'signed-out' };
-    if (response.kind !== 'answered' || isForeignResponse(response)) {
-      return { kind: 'network-error' };
-    }
+    if (response.kind !== 'answered') return { kind: 'network-error' };
     if (!response.ok) return { kind: failure(response.status) };
     const value = response.body ? parse(response.body) : undefined;
     return value === undefined ? { kind: 'invalid-response' } : { kind: 'ok', value };

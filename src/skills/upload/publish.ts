@@ -1,7 +1,6 @@
 import {
   type AppServerAccess,
   askAppServer,
-  isForeignResponse,
   type ResponseConditions,
 } from '../../account/index.ts';
 import { isText, nonEmptyText } from '../../common/records.ts';
@@ -52,7 +51,6 @@ export function createSkillPublishClient(access: AppServerAccess): SkillPublishe
     if (response.kind !== 'answered') {
       return { kind: response.kind === 'timeout' ? 'failed' : 'offline' };
     }
-    if (isForeignResponse(response)) return { kind: 'offline' };
     if (!response.ok) return { kind: publishFailureOf(response.status, response.body ?? {}) };
     const id = nonEmptyText(response.body?.id);
     const contentHash = response.body?.contentHash;

@@ -1,4 +1,4 @@
-import { type AppServerAccess, askAppServer, isForeignResponse } from '../../account/index.ts';
+import { type AppServerAccess, askAppServer } from '../../account/index.ts';
 import { isOneOf, isRecord, isText, nonEmptyText } from '../../common/records.ts';
 import { sha256Of } from '../../common/sha256.ts';
 import { MATERIAL_KINDS, type MaterialKind } from '../assistants/records.ts';
@@ -79,9 +79,9 @@ export function createWorkspaceAssistantsWriteClient(
       timeoutMs: TIMEOUT_MS,
       ...request,
     });
+    if (response.kind === 'answered') return response;
     if (response.kind === 'signed-out') return response.kind;
-    if (response.kind !== 'answered') return response.kind === 'timeout' ? 'failed' : 'offline';
-    return isForeignResponse(response) ? 'offline' : response;
+    return response.kind === 'timeout' ? 'failed' : 'offline';
   }
 
   async function get(path: readonly string[]): Promise<Body | AssistantReadFailure | 'gone'> {
