@@ -33,25 +33,26 @@ async function start(t: TestContext) {
   };
 }
 
-/** Makes the system list no addresses, until the returned function is called. */
-function disconnect(t: TestContext): () => void {
-  const { mock } = t.mock.method(os, 'networkInterfaces', () => ({}));
+/** Makes the system list only these interfaces, until the returned function is called. */
+function changeNetwork(t: TestContext, interfaces: object = {}): () => void {
+  const { mock } = t.mock.method(os, 'networkInterfaces', () => interfaces);
   syncBuiltinESMExports();
-  const reconnect = () => {
+  const restore = () => {
     mock.restore();
     syncBuiltinESMExports();
   };
-  t.after(reconnect);
-  return reconnect;
+  t.after(restore);
+  return restore;
 }
 
 test('opens a new connection after a change of network and after a sleep', async (t) => {
   const server = await start(t);
   assert.equal(await server.connectionsAfterRequest(), 1);
   assert.equal(await server.connectionsAfterRequest(), 1);
-  const reconnect = disconnect(t);
+  // The connection keeps its address, but its packets can take another way now.
+  const vpn = [{ address: '10.8.0.2' }];
+  changeNetwork(t, { ...os.networkInterfaces(), vpn });
   assert.equal(await server.connectionsAfterRequest(), 2);
-  reconnect();
   assert.equal(await server.connectionsAfterRequest(), 2);
   // Only the clock continues during a sleep, not the timers.
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 });
@@ -80,7 +81,7 @@ test('ends a running response after a change of network, but not after a short o
   const server = await start(t);
   const response = await server.beginResponse();
   for (let outage = 0; outage < 3; outage += 1) {
-    const reconnect = disconnect(t);
+    const reconnect = changeNetwork(t);
     t.mock.timers.tick(25_000);
     reconnect();
     t.mock.timers.tick(5_000);
@@ -89,7 +90,7 @@ test('ends a running response after a change of network, but not after a short o
   assert.equal(String(Buffer.concat(await response.toArray())), 'first last');
 
   const lost = await server.beginResponse();
-  disconnect(t);
+  changeNetwork(t);
   t.mock.timers.tick(30_000);
   await assert.rejects(lost.toArray());
 });

@@ -2,6 +2,7 @@ import http, { type ClientRequest } from 'node:http';
 import https from 'node:https';
 import type { Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
+import { isDeepStrictEqual } from 'node:util';
 
 /** Pools of reusable connections, by URL protocol. */
 export type ConnectionPools = Readonly<Record<'http:' | 'https:', http.Agent>>;
@@ -20,8 +21,14 @@ export interface ConnectionPoolOptions {
  */
 const KEEP_ALIVE_PROBE_DELAY_MS = 60_000;
 
-/** Time until which an idle connection may be used, in milliseconds since 1970. */
-const usableUntil = new WeakMap<Socket, number>();
+interface IdleConnection {
+  /** Time until which it may be used, in milliseconds since 1970. */
+  readonly usableUntil: number;
+  /** Addresses of this computer when the connection became idle. */
+  readonly addresses: ReadonlySet<string>;
+}
+
+const idleConnections = new WeakMap<Socket, IdleConnection>();
 
 export function createConnectionPools(options: ConnectionPoolOptions): ConnectionPools {
   const { idleMs, proxy } = options;
@@ -37,23 +44,29 @@ export function createConnectionPools(options: ConnectionPoolOptions): Connectio
     'https:': new https.Agent(agentOptions),
   };
   for (const pool of Object.values(pools)) {
-    pool.on('free', (socket: Socket) => usableUntil.set(socket, Date.now() + idleMs));
+    pool.on('free', (socket: Socket) => {
+      idleConnections.set(socket, {
+        usableUntil: Date.now() + idleMs,
+        addresses: ownAddresses(),
+      });
+    });
   }
   return pools;
 }
 
 /**
- * Closes idle connections on which a request would get no response for minutes: their local address
- * is gone, or they are older than the pool allows. Timers stand still while the computer sleeps, so
- * the pool itself may not have closed those yet.
+ * Closes idle connections on which a request might get no response for minutes: this computer's
+ * addresses have changed, as after a change of network or VPN, or they are older than the pool
+ * allows. Timers stand still while the computer sleeps, so the pool itself may not have closed those
+ * yet.
  */
 export function closeStaleConnections(pool: http.Agent): void {
   const idle = Object.values(pool.freeSockets).flatMap((sockets) => sockets ?? []);
   if (idle.length === 0) return;
   const own = ownAddresses();
   for (const socket of idle) {
-    const isTooOld = Date.now() > (usableUntil.get(socket) ?? 0);
-    if (!isTooOld && hasLocalAddress(socket, own)) continue;
+    const { usableUntil = 0, addresses } = idleConnections.get(socket) ?? {};
+    if (Date.now() <= usableUntil && isDeepStrictEqual(addresses, own)) continue;
     // The pool removes a closed connection only later, and might choose it for the next request.
     socket.emit('agentRemove');
     socket.destroy();

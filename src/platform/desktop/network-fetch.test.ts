@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import type { ServerResponse } from 'node:http';
 import { test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import { serveForTest } from '../../../peers/common/listen.ts';
@@ -104,7 +103,9 @@ test('streams a response, and closes the connection when it is canceled', async 
 
 test('limits the time for connecting, but not for the response', async (t) => {
   const limitMs = 1000;
+  let received = 0;
   const { origin } = await serveForTest(t, (_message, response) => {
+    received += 1;
     setTimeout(() => response.end('late'), limitMs + 200);
   });
   // Accepts no connection, and the system queues at most two.
@@ -125,6 +126,9 @@ test('limits the time for connecting, but not for the response', async (t) => {
   const requests = Array.from({ length: 4 }, () => impatient(`http://127.0.0.1:${port}`));
   await assert.rejects(Promise.race(requests), { code: 'ETIMEDOUT', message: /is out of reach/ });
   assert.equal(await slow, 'late');
+  // On the same connection, no second request is sent either.
+  assert.equal(await (await impatient(origin)).text(), 'late');
+  assert.equal(received, 2);
 });
 
 test('follows, rejects or returns a redirect, depending on the option', async (t) => {
@@ -244,26 +248,4 @@ test('reuses connections only to read, and replaces one that the server has clos
   assert.deepEqual([await connectionsAfter('POST'), await connectionsAfter('POST')], [2, 3]);
   isClosing = true;
   assert.equal(await connectionsAfter('GET'), 4);
-});
-
-test('also tries a new connection if a reused one is silent, and takes the first response', async (t) => {
-  const clients = new Set<unknown>();
-  let slow: ServerResponse | undefined;
-  const { origin } = await serveForTest(t, ({ socket, url }, response) => {
-    const isReused = clients.has(socket);
-    clients.add(socket);
-    // After a VPN change, nothing arrives on the old connections.
-    if (url === '/dead' && isReused) return;
-    if (url !== '/slow') return void response.end('text');
-    if (isReused) slow = response;
-    else slow?.end('late');
-  });
-  const direct = async () => ({ http: undefined, https: undefined, direct: [] });
-  const impatient = createNetworkFetch(direct, 300);
-  const request = async (path: string) => {
-    const signal = AbortSignal.timeout(10_000);
-    return (await impatient(origin + path, { signal })).text();
-  };
-  assert.deepEqual([await request('/'), await request('/dead')], ['text', 'text']);
-  assert.deepEqual([await request('/'), await request('/slow')], ['text', 'late']);
 });

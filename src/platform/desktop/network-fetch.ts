@@ -17,8 +17,8 @@ const WITHOUT_BODY = [204, 205, 304];
 /** Chunk size for bodies in memory, small enough to report progress. */
 const CHUNK_BYTES = 256 * 1024;
 /**
- * Timeout for connecting, and for the response on a reused connection before a new one is tried, too.
- * After a sleep or a VPN change, packets can get lost for good, and only a new connection succeeds.
+ * Timeout for connecting. After a sleep or a VPN change, packets can get lost for good, and only a
+ * new connection succeeds.
  */
 const CONNECTION_TIMEOUT_MS = 10_000;
 /** A new connection needs two round trips more than a reused one. */
@@ -72,7 +72,6 @@ export function createNetworkFetch(
         timeout: connectionTimeoutMs,
       });
       let content: Readable | undefined;
-      let replacement: AbortController | undefined;
       const abort = () => {
         content?.destroy(signal?.reason);
         request.destroy(signal?.reason);
@@ -82,33 +81,20 @@ export function createNetworkFetch(
         // A server can respond before it has read the whole body, and never read the rest.
         request.destroy();
       };
-      /** Sends the request on a new connection, too. The first response counts. */
-      const replace = () => {
-        replacement = new AbortController();
-        const signals = signal ? [signal, replacement.signal] : [replacement.signal];
-        exchange(address, { ...options, signal: AbortSignal.any(signals) }, false)
-          .then(resolve, reject)
-          .finally(() => {
-            if (!content) request.destroy();
-          });
-      };
       signal?.addEventListener('abort', abort);
       request.on('error', (error) => {
         end();
-        if (replacement) return;
-        if (request.reusedSocket && !content && !signal?.aborted) replace();
+        const isStale = request.reusedSocket && !content && !signal?.aborted;
+        if (isStale) resolve(exchange(address, options, false));
         else reject(error);
       });
       request.on('timeout', () => {
-        if (content || replacement) return;
-        if (request.reusedSocket) return replace();
-        // On a new connection, only the caller decides how long to wait for the response.
+        // After connecting, only the caller decides how long to wait for the response.
         if (!request.socket?.connecting) return;
         const error = new Error(`${address.host} is out of reach.`);
         request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }));
       });
       request.on('response', (message) => {
-        replacement?.abort();
         const empty = method === 'HEAD' || WITHOUT_BODY.includes(message.statusCode ?? 0);
         content = (empty ? message : decompressBody(message)).once('close', end);
         try {
