@@ -214,7 +214,7 @@ test('never takes the sign-in page of a hotel for the response of a model', asyn
 
 test('repeats a model request after a sleep of the computer, but no call of a tool', async (t) => {
   const used = new Set<unknown>();
-  const { send } = await start(t, ({ socket }, response) => {
+  const { received, send } = await start(t, ({ socket }, response) => {
     // The server has closed each idle connection by the time it is used again.
     if (used.has(socket)) socket.destroy();
     else response.end();
@@ -230,6 +230,10 @@ test('repeats a model request after a sleep of the computer, but no call of a to
     assert.equal(response.status, status, route);
     await response.text();
   }
+  // The gateway bills each id once.
+  const [first, second, repeated] = received.map(({ headers }) => headers['x-request-id']);
+  assert.ok(first && second && first !== second);
+  assert.equal(repeated, second);
 });
 
 test('renews a token that the gateway refuses, and sends the request once more', async (t) => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type {
   IncomingHttpHeaders,
   IncomingMessage,
@@ -171,11 +172,13 @@ function gatewayHeaders(
   const id = headers['x-request-id'];
   return {
     accept: headers.accept ?? 'application/json',
-    ...(typeof id === 'string' && REQUEST_ID.test(id) && { 'x-request-id': id }),
     ...(method === 'POST' && {
+      // If the connection breaks, the request may be sent again, and must be billed only once.
+      'x-request-id': randomUUID(),
       'content-type': headers['content-type'] ?? 'application/json',
       'content-length': body.reduce((size, chunk) => size + chunk.length, 0),
     }),
+    ...(typeof id === 'string' && REQUEST_ID.test(id) && { 'x-request-id': id }),
   };
 }
 
