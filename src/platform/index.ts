@@ -44,9 +44,10 @@ export * from './platform.ts';
 /**
  * Timeout for connecting to each address of a server, for all connections of the process. If the
  * first packet gets lost, the system sends it again after one and three seconds. Node's default of
- * 250 ms gives up before that, and even before some distant servers can respond.
+ * 250 ms gives up before that, and even before some distant servers can respond. A longer timeout
+ * would leave no time for a third address, because connecting may take ten seconds in total.
  */
-const ADDRESS_TIMEOUT_MS = 5000;
+const ADDRESS_TIMEOUT_MS = 4000;
 
 /** Call once when the program loads. Does not access the computer until a member is used. */
 export function createPlatform(log: Log = (line) => console.error(line)): Platform {
