@@ -24,6 +24,7 @@ import type {
   WindowColors,
   WindowOptions,
 } from '../platform.ts';
+import { browserFailed, StartProblem } from '../start-problem.ts';
 import type { BrowserProcess } from './browser-process.ts';
 import { type BrowserRun, createBrowserRun } from './browser-run.ts';
 import { browserSystems } from './browser-systems.ts';
@@ -160,7 +161,7 @@ export function createBrowserHost(options: BrowserHostOptions): BrowserHost {
 
   function start(): Promise<void> {
     const cancelling = new AbortController();
-    const cancel = () => cancelling.abort(new Error('The browser did not start.'));
+    const cancel = () => cancelling.abort(new StartProblem(browserFailed));
     const limit = awakeTimeout(START_TIMEOUT_MS);
     limit.addEventListener('abort', cancel);
     const started = startRun(cancelling.signal).finally(() => {

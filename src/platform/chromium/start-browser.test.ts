@@ -43,6 +43,15 @@ test('tells at once that a policy forbids the connection, or that the browser is
   await assert.rejects(old.host.start(), /needs version 150 or later.*Chrome\/149/s);
 });
 
+test('gives advice if the start takes too long', async (t) => {
+  const { host } = createBrowser(t, [fakeBrowser(t, '')]);
+  const started = host.start();
+  // The timeout of 90 seconds cancels the start in the same way.
+  const stopped = host.stop();
+  await assert.rejects(started, /Open Orvane AI again/);
+  await stopped;
+});
+
 test('uses the next browser if the first one can never run the app', async (t) => {
   const real = process.env.ORVANE_BROWSER ?? 'chromium';
   const { host, logged, profileDirectory } = createBrowser(t, [fakeBrowser(t, OLD), real]);
