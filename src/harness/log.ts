@@ -1,8 +1,8 @@
 import { appendFile, mkdir, truncate } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { createDiagnosticRedactor } from '../common/diagnostic-redactor.ts';
 import { describeError } from '../common/errors.ts';
 import { unlessMissing } from '../common/files.ts';
-import { redactDiagnosticText } from '../common/redact-diagnostic-text.ts';
 
 const TAIL_LENGTH = 200;
 const MAX_LINE_LENGTH = 64 * 1024;
@@ -35,6 +35,7 @@ export interface HarnessLog {
 export function createHarnessLog(path: string, echo: boolean): HarnessLog {
   const lines: string[] = [];
   const secrets = new Set<string>();
+  let redact = createDiagnosticRedactor({ secrets: [] });
   let clockStart: number | undefined;
   let unwritten = '';
   let written = Promise.resolve();
@@ -68,7 +69,9 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
     },
     tail: () => [...lines],
     hide(secret: string | undefined): void {
-      if (secret) secrets.add(secret);
+      if (!secret || secrets.has(secret)) return;
+      secrets.add(secret);
+      redact = createDiagnosticRedactor({ secrets: [...secrets] });
     },
     secrets: () => [...secrets],
     startClock(): void {
@@ -83,7 +86,7 @@ export function createHarnessLog(path: string, echo: boolean): HarnessLog {
   });
 
   function redactLine(line: string): string {
-    const clean = redactDiagnosticText(line.slice(0, MAX_LINE_LENGTH), { secrets: [...secrets] });
+    const clean = redact(line.slice(0, MAX_LINE_LENGTH));
     if (line.length <= MAX_LINE_LENGTH) return clean;
     return `${clean.slice(0, -MAX_SECRET_LENGTH)}… (${line.length} characters)`;
   }

@@ -1,8 +1,8 @@
 import { basename, join } from 'node:path';
 import type { EnvironmentName } from '../../common/brand.ts';
+import { createDiagnosticRedactor, type Redaction } from '../../common/diagnostic-redactor.ts';
 import { tailFile } from '../../common/file-tail.ts';
 import { serialize } from '../../common/records.ts';
-import { type Redaction, redactDiagnosticText } from '../../common/redact-diagnostic-text.ts';
 import type { HarnessSnapshot } from '../../harness/index.ts';
 import type { StartupFailureCause } from '../startup-failure/failure-model.ts';
 import { newestCrashReports, redactCrashReport } from './crash-records.ts';
@@ -40,7 +40,7 @@ export async function collectDiagnostics(
   now: Date,
 ): Promise<readonly ZipEntry[]> {
   const { deskLogPath, harnessLogDir, crashReportDir, versions, environment } = sources;
-  const redact = (text: string) => redactDiagnosticText(text, sources);
+  const redact = createDiagnosticRedactor(sources);
   const entries: ZipEntry[] = [];
 
   function addLog(path: string, count: number, name: string) {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { redactDiagnosticText } from './redact-diagnostic-text.ts';
+import { createDiagnosticRedactor } from './diagnostic-redactor.ts';
 
 test('removes secrets, account names and the home folder from a text', () => {
   const redaction = {
@@ -92,19 +92,15 @@ test('removes secrets, account names and the home folder from a text', () => {
     ],
     ['a token of thanks', 'a token of thanks'],
   ];
-  for (const [text, expected] of cases) {
-    assert.equal(redactDiagnosticText(text, redaction), expected);
-  }
+  const redact = createDiagnosticRedactor(redaction);
+  for (const [text, expected] of cases) assert.equal(redact(text), expected);
 
-  const windows = { secrets: [], homeDir: 'C:\\Users\\Ann Lee' };
+  const onWindows = createDiagnosticRedactor({ secrets: [], homeDir: 'C:\\Users\\Ann Lee' });
   assert.equal(
-    redactDiagnosticText(
-      'C:\\Users\\Ann Lee\\a C:\\\\Users\\\\Ann Lee\\\\a c:/users/ann lee/a',
-      windows,
-    ),
+    onWindows('C:\\Users\\Ann Lee\\a C:\\\\Users\\\\Ann Lee\\\\a c:/users/ann lee/a'),
     '~\\a ~\\\\a ~/a',
   );
-  assert.equal(redactDiagnosticText('C:\\Users\\Bob\\a', windows), 'C:\\Users\\[USER]\\a');
+  assert.equal(onWindows('C:\\Users\\Bob\\a'), 'C:\\Users\\[USER]\\a');
 });
 
 const LENGTH = 256 * 1024;
@@ -147,10 +143,14 @@ test('redacts a long hostile text quickly', () => {
     '/home/',
     'C:/Users/',
   ];
+  const redact = createDiagnosticRedactor({
+    secrets: ['launch-1'],
+    homeDir: 'C:\\Users\\ann',
+  });
   for (const piece of pieces) {
     const text = `token${piece.repeat(LENGTH / piece.length)}`;
     const { user: before } = process.cpuUsage();
-    redactDiagnosticText(text, { secrets: ['launch-1'], homeDir: 'C:\\Users\\ann' });
+    redact(text);
     const took = (process.cpuUsage().user - before) / 1000;
     assert.ok(took < 1000, `"${piece}" took ${took} ms`);
   }

@@ -63,14 +63,25 @@ const PLAIN_VALUE = /[^\s,;}&，；。]*/y;
 const OPTION_VALUE = /(?!-)[^\s"']*/y;
 
 /**
- * Removes secrets, account names and the user's home folder from a text. Runs in linear time,
- * because the text can be a megabyte long and come from anywhere.
+ * Returns a function that removes secrets, account names and the user's home folder from a text. It
+ * runs in linear time, because the text can be a megabyte long and come from anywhere. Create it once
+ * for many texts: building the pattern of known secrets takes longer than a line of the log.
  */
-export function redactDiagnosticText(text: string, { secrets, homeDir }: Redaction): string {
+export function createDiagnosticRedactor({
+  secrets,
+  homeDir = '',
+}: Redaction): (text: string) => string {
   const known = secretPattern(secrets);
-  const withoutKnown = known ? text.replace(known, REDACTED) : text;
-  const home = homePattern(homeDir ?? '');
-  const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
+  const home = homePattern(homeDir);
+  return (text) => {
+    const withoutKnown = known ? text.replace(known, REDACTED) : text;
+    const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
+    return redactSecrets(withoutHome);
+  };
+}
+
+/** Removes everything that looks like a secret, and account names. */
+function redactSecrets(text: string): string {
   // Private keys come first, or only their first word would be removed as a value.
   return [
     redactPrivateKeys,
@@ -81,7 +92,7 @@ export function redactDiagnosticText(text: string, { secrets, homeDir }: Redacti
     redactChineseValues,
     redactTokens,
     redactAccountNames,
-  ].reduce((rest, step) => step(rest), withoutHome);
+  ].reduce((rest, step) => step(rest), text);
 }
 
 function secretPattern(secrets: readonly string[]): RegExp | undefined {
