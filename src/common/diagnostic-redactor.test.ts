@@ -35,7 +35,7 @@ test('removes secrets, account names and the home folder from a text', () => {
     ['https://open.feishu.cn/bot/v2/hook/1a-2b', 'https://open.feishu.cn/bot/v2/hook/[REDACTED]'],
     ['https://hooks.slack.com/services/T/B/x', 'https://hooks.slack.com/[REDACTED]'],
     [
-      '登录密码：abc，"密钥":"a b" 口令为: 12',
+      '登录密码：ab&c，"密钥":"a b" 口令为: 12',
       '登录密码：[REDACTED]，"密钥":"[REDACTED]" 口令为: [REDACTED]',
     ],
     ['【密码】：abc 令牌（新）：abc', '【密码】：[REDACTED] 令牌（新）：[REDACTED]'],

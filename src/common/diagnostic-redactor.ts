@@ -5,7 +5,7 @@ export interface Redaction {
   readonly homeDir?: string | undefined;
 }
 
-const REDACTED = '[REDACTED]';
+export const REDACTED = '[REDACTED]';
 /**
  * Shorter secrets, and plain words such as "admin", are also parts of other words. A gap there would
  * reveal them.
@@ -24,8 +24,8 @@ const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|[:：])|\\*["']\s*,(?=\s*\
  * the separator, there can be a bracket, a remark in brackets, or the word "is".
  */
 const CHINESE_KEY =
-  /(?:密码|口令|密钥|令牌)(?:[（(][^）)]{0,20}[）)])?[】」]?\s?[是为]?\\*["']?\s*[=:：]\s*/g;
-const HEADER_KEY = /\b(?:authorization|cookie)$/i;
+  /(?:密码|口令|密钥|令牌)(?:[（(][^）)]{0,20}[）)])?[】」]?\s?[是为]?\\*["']?\s*(?:=>?|[:：])\s*/g;
+const HEADER_KEY = /(?:authorization|\bcookie)$/i;
 const SECRET_KEY =
   /token|secret|password|passwd|passphrase|passcode|pwd|credential|cookie|authorization|(?:api|access|account|private)[_-]?key|session[_-]?id|[_-]key$|(?:^|[_.-])(?:auth|pass|pw)$/i;
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
@@ -59,6 +59,7 @@ const OPENING_QUOTE = /(\\*)(["'`])/y;
  */
 const HEADER_VALUE = /[^\r\n"']*(?:(?<==\\*)"[^"\r\n]*"?[^\r\n"']*)*/y;
 const PLAIN_VALUE = /[^\s,;}&，；。]*/y;
+const CHINESE_VALUE = /[^\s,;}，；。]*/y;
 /** Matches an option's value. The next option is not a value. */
 const OPTION_VALUE = /(?!-)[^\s"']*/y;
 
@@ -76,19 +77,22 @@ export function createDiagnosticRedactor({
   return (text) => {
     const withoutKnown = known ? text.replace(known, REDACTED) : text;
     const withoutHome = home ? withoutKnown.replace(home, '~') : withoutKnown;
-    return redactSecrets(withoutHome);
+    return redactSecrets(withoutHome, SECRET_KEY);
   };
 }
 
-/** Removes everything that looks like a secret, and account names. */
-function redactSecrets(text: string): string {
+/**
+ * Removes everything that looks like a secret, and account names. `secretKey` matches the names of
+ * values that are secret.
+ */
+export function redactSecrets(text: string, secretKey: RegExp): string {
   // Private keys come first, or only their first word would be removed as a value.
   return [
     redactPrivateKeys,
     redactAddresses,
     redactOptions,
     redactPasswordOptions,
-    redactNamedValues,
+    (rest: string) => redactNamedValues(rest, secretKey),
     redactChineseValues,
     redactTokens,
     redactAccountNames,
@@ -142,7 +146,7 @@ function redactPrivateKeys(text: string): string {
 function redactAddresses(text: string): string {
   return (
     text
-      .replace(/\b(bearer\s+)[\w.~+/=-]+/gi, `$1${REDACTED}`)
+      .replace(/\b(bearer\s+)[^\s"',;]+/gi, `$1${REDACTED}`)
       .replace(/([?&#]([\w.-]+)=)[^&\s"'#<>]+/g, (whole, start: string, name: string) =>
         SECRET_PARAMETER.test(name) ? `${start}${REDACTED}` : whole,
       )
@@ -187,16 +191,16 @@ function shortOption(letter: string): RegExp {
 }
 
 /** Removes whole headers, and values whose key names a secret. */
-function redactNamedValues(text: string): string {
-  return redactValues(text, KEY, (key = '', from) => {
-    const isHeader = HEADER_KEY.test(key);
-    if (!isHeader && !SECRET_KEY.test(key)) return undefined;
-    return findValue(text, from, isHeader ? HEADER_VALUE : PLAIN_VALUE);
-  });
+function redactNamedValues(text: string, secretKey: RegExp): string {
+  return redactValues(text, KEY, (key = '', from) =>
+    secretKey.test(key)
+      ? findValue(text, from, HEADER_KEY.test(key) ? HEADER_VALUE : PLAIN_VALUE)
+      : undefined,
+  );
 }
 
 function redactChineseValues(text: string): string {
-  return redactValues(text, CHINESE_KEY, (_, from) => findValue(text, from, PLAIN_VALUE));
+  return redactValues(text, CHINESE_KEY, (_, from) => findValue(text, from, CHINESE_VALUE));
 }
 
 /** Redacts the values of keys. `secretBehind` returns the part after a key that may be secret. */

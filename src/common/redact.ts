@@ -1,34 +1,23 @@
-const REDACTED = '[REDACTED]';
+import { REDACTED, redactSecrets } from './diagnostic-redactor.ts';
+
+/** Fewer names than in logs, because messages such as "auth: user not found" must stay readable. */
+const NAMES = 'api[_-]?key|authorization|password|secret|token';
+const SECRET_KEY = new RegExp(`(?:${NAMES})$`, 'i');
+const NAMED_VALUE = new RegExp(
+  String.raw`((?:${NAMES})["']?\s*(?:=>?|[:：])\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;}]+)`,
+  'gi',
+);
+const BEARER_HEADER = /(authorization["']?\s*[:=]\s*)bearer\s+[^\s"',;]+/gi;
 
 /**
- * The order matters: tokens after "Bearer" or another scheme must be removed first. Otherwise the
- * rule for named values would remove the scheme and leave the token.
- *
- * Lines can be long and untrusted, so every pattern must run in linear time.
+ * Removes secrets and account names from a text before it is logged, stored or shown. In contrast to
+ * the diagnostic redactor, it also hides numbers, replaces values together with their quotes, and
+ * writes home folders alike on macOS and Linux.
  */
-const RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
-  [/(\bbearer\s+)[^\s"',;]+/gi, `$1${REDACTED}`],
-  // Matches a single token, or a list such as: username="ann", response="6629"
-  [
-    /(authorization["']?\s*[:=]\s*(?!bearer\s)[\w-]+[ \t]+)(?:="[^"\r\n]*(?:"(?!\w)|$)|[^\s"',;]|;(?=\w)|, *(?=[\w-]+=))+/gi,
-    `$1${REDACTED}`,
-  ],
-  // Values can be quoted, escaped as in JSON within JSON, or unquoted.
-  [
-    /((?:api[_-]?key|access[_-]?token|refresh[_-]?token|authorization|password|secret|token|密码|口令|密钥|令牌)\\*["']?\s*(?:=>?|[:：])\s*)(?:"(?:\\.|[^"\\\r\n])*"|'(?:\\.|[^'\\\r\n])*'|\\+"[^"\r\n]*"|[^\s,;}]+)/gi,
-    `$1${REDACTED}`,
-  ],
-  [/\bsk-[A-Za-z0-9_-]{8,}\b/g, REDACTED],
-  // Matches a URL's credentials, which may be a single token without a password.
-  [/(?<=\w):\/\/[^\s/]+@/g, `://${REDACTED}@`],
-  [/\/(?:Users|home)\/[^/\s]+/g, '/home/[USER]'],
-  [/C:\\Users\\[^\\\s]+/gi, 'C:\\Users\\[USER]'],
-];
-
-/** Removes secrets and account names from a text before it is logged, stored or shown. */
 export function redact(text: string): string {
-  return RULES.reduce(
-    (result, [pattern, replacement]) => result.replace(pattern, replacement),
-    text,
-  );
+  // Bearer tokens leave a second placeholder, for the scheme.
+  return redactSecrets(text.replace(BEARER_HEADER, `$1${REDACTED} ${REDACTED}`), SECRET_KEY)
+    .replace(NAMED_VALUE, `$1${REDACTED}`)
+    .replace(/\/(?:Users|home)\/[^/\s]+/g, '/home/[USER]')
+    .replace(/C:\\Users\\[^\\\s]+/gi, 'C:\\Users\\[USER]');
 }
