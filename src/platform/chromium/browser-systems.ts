@@ -38,7 +38,7 @@ export interface BrowserSystem {
 /** SIGINT, SIGKILL and SIGTERM. */
 const KILL_SIGNALS = [2, 9, 15];
 
-/** The only place in this folder that tells operating systems apart. */
+/** Differences between operating systems in how the browser starts and ends. */
 export const browserSystems: Readonly<Record<SystemName, BrowserSystem>> = {
   linux: {
     environment: linuxEnvironment,

@@ -24,9 +24,7 @@ export interface PageBridgeDependencies {
   readonly movesWindow: boolean;
   readonly shortcuts: Shortcuts | undefined;
   readonly handlerOf: (channel: string) => PageRequestHandler | undefined;
-  /**
-   * Called with a message of the page, or without a document for a message of one of its frames.
-   */
+  /** Called with each message that the bridge does not answer itself. */
   readonly onMessage: (
     message: Exclude<PageMessage, { readonly type: 'request' }>,
     document: PageDocument,
