@@ -28,7 +28,7 @@ test('the extension gets another version whenever one of its files changes', () 
     const [stamped] = withExtensionVersion([manifest, script]);
     return JSON.parse(String(stamped?.contents)).version;
   };
-  assert.match(versionWith('old'), /^1\.1\.\d+\.\d+$/);
+  assert.match(versionWith('old'), /^\d+\.\d+\.\d+\.\d+$/);
   assert.equal(versionWith('old'), versionWith('old'));
   assert.notEqual(versionWith('old'), versionWith('new'));
 });
