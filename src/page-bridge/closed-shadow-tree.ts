@@ -40,12 +40,13 @@ export function createClosedShadowTree(
   const host = createElement('div', { id, hidden: true });
   hosts.add(host);
   const root = host.attachShadow({ mode: 'closed' });
-  // A page that knows the names of the variables can make their values invalid.
+  // A page that knows the names of the variables can make their values invalid. Only "--kvw-…" keep
+  // their names, because these colors come from the agent's page.
   const prefix = `--${crypto.getRandomValues(new Uint32Array(2)).join('-')}-`;
   // The page's content security policy can forbid style elements, but not these style sheets.
   root.adoptedStyleSheets = [palette, overlay, css].map((text) => {
     const sheet = new CSSStyleSheet();
-    sheet.replaceSync(text.replace(/--(?=[a-z])/g, prefix));
+    sheet.replaceSync(text.replace(/--(?!kvw-)(?=[a-z])/g, prefix));
     return sheet;
   });
   root.append(...children);
