@@ -78,6 +78,17 @@ test('shows the application menu in the window on Windows', async (t) => {
     assert.equal(await user.evaluate('document.hasFocus()'), true);
   });
 
+  await t.test('changes its language with the page', async () => {
+    await user.clicks('设置');
+    await user.clicks('English');
+    await menu.clicks('Open application menu');
+    await untilMenuSize(304, 700);
+    await menu.presses('Escape');
+    await user.clicks('中文');
+    await menu.clicks('打开应用菜单');
+    await menu.presses('Escape');
+  });
+
   await t.test('is restored after each crash', async () => {
     for (const count of [1, 2]) {
       const page = await openMenuPage();

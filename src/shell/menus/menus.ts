@@ -46,6 +46,7 @@ export function startMenus(services: AppServices, menuServices: MenuServices): v
     const language = menuLocaleOf(value);
     if (!language || language === menuLocale) return;
     installMenu(language);
+    window.windowsMenu?.setLanguage(language);
     configureApplicationLocale(services, language);
   });
 

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { environmentArguments } from '../../common/brand.ts';
+import type { Language } from '../../common/language.ts';
 import type { Bounds, DesktopWindow, Size } from '../../platform/index.ts';
 import type { AppServices } from '../app-services.ts';
 import type { CoreServices } from '../core-services.ts';
@@ -13,7 +14,7 @@ import {
 } from '../page-api.ts';
 import { ownPageAddress } from '../process/installation.ts';
 import { COOLDOWN_MS, createRendererReloadBudget } from '../recovery/reload-budget.ts';
-import { WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
+import { isAbortedNavigationError, WINDOWS_TITLEBAR_HEIGHT } from '../window/harness-page.ts';
 
 /** Width of the system's caption buttons at the top right of the window. */
 const WINDOWS_CAPTION_CONTROLS_WIDTH = 140;
@@ -29,6 +30,7 @@ export interface WindowsMenu {
    */
   setWindowsMenuOpen(open: boolean, options: { readonly notifyRenderer: boolean }): void;
   setDark(dark: boolean): void;
+  setLanguage(language: Language): void;
 }
 
 /** Adds the menu to the window. It closes with the window. */
@@ -59,11 +61,11 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
   window.onBoundsChanged(() => view.setBounds(bounds()));
   window.onBlur(() => setWindowsMenuOpen(false, { notifyRenderer: true }));
 
-  function load(): void {
-    const query = { locale: core.locale(), theme: windowsMenuDark ? 'dark' : 'light' };
+  function load(locale = core.locale()): void {
+    const query = { locale, theme: windowsMenuDark ? 'dark' : 'light' };
     view.page.load(ownPageAddress(application, 'windows-menu', query)).catch((error) => {
-      // The window may have been closed while the menu loaded.
-      if (!window.destroyed) showUnexpectedError(core, error);
+      // The window was closed, or the user has chosen another language again.
+      if (!isAbortedNavigationError(error)) showUnexpectedError(core, error);
     });
   }
   const budget = createRendererReloadBudget();
@@ -92,6 +94,10 @@ export function attachWindowsMenuView(core: CoreServices, window: DesktopWindow)
     setDark(dark) {
       windowsMenuDark = dark;
       pushTheme();
+    },
+    setLanguage(language) {
+      setWindowsMenuOpen(false, { notifyRenderer: false });
+      load(language);
     },
   });
 }
