@@ -4,6 +4,9 @@ import { type Session, type SessionTitle, STEP_PREFIX } from './protocol.ts';
 import { showReplyFiles } from './reply-files.ts';
 import { createTextElement, translated } from './texts.ts';
 
+/** Long enough for screen readers to notice the text. */
+const ANNOUNCEMENT_MS = 3000;
+
 export interface Conversation {
   /** Stays alive while another conversation is shown, so that a reply can continue to arrive. */
   readonly element: HTMLElement;
@@ -78,7 +81,7 @@ export function createConversation(options: ConversationOptions): Conversation {
 
     reply.element.ariaBusy = null;
     const content = reply.content();
-    if (element.isConnected) queryElement('#spoken-reply', HTMLElement).textContent = content;
+    if (element.isConnected) announce(content);
     if (content === '') reply.element.remove();
     else if (session) void showReplyFiles(reply.element, session.id, content);
     if (failure !== undefined) addNotice(describeFailure(failure));
@@ -116,6 +119,15 @@ export function createConversation(options: ConversationOptions): Conversation {
       stopping?.abort();
     },
   };
+}
+
+/** Lets screen readers read a reply aloud. Afterwards, nobody should find it in the page twice. */
+function announce(reply: string): void {
+  const spoken = queryElement('#spoken-reply', HTMLElement);
+  spoken.textContent = reply;
+  setTimeout(() => {
+    if (spoken.textContent === reply) spoken.textContent = '';
+  }, ANNOUNCEMENT_MS);
 }
 
 /** Returns the app's message, or a general one if the reason is unknown. */
