@@ -126,12 +126,17 @@ test('connects the agent to the user’s colleagues in Feishu', async (t) => {
   await t.test('lets a colleague chat with the bot, also after a restart of the app', async () => {
     const write = (text: string) =>
       fetch(`${feishu.origin}/chat`, { method: 'POST', body: new URLSearchParams({ text }) });
+    const connect = async (secret: string) => {
+      await user.clicks('App ID');
+      await user.types(FEISHU_APP.id);
+      await user.clicks('App Secret');
+      await user.types(secret);
+      await user.clicks('连接机器人');
+    };
     await user.clicks('设置');
-    await user.clicks('App ID');
-    await user.types(FEISHU_APP.id);
-    await user.clicks('App Secret');
-    await user.types(FEISHU_APP.secret);
-    await user.clicks('连接机器人');
+    await connect('one-that-is-mistyped');
+    await user.sees('飞书不接受这个 App ID 和 App Secret');
+    await connect(FEISHU_APP.secret);
     await user.sees('机器人已连接');
     await createHarnessControl(launch()).print('stdout', `connected with ${FEISHU_APP.secret}`);
     await eventually(() => log().includes('connected with [REDACTED]'));

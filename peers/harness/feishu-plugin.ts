@@ -12,10 +12,7 @@ import type { FeishuBotState } from './page/protocol.ts';
  */
 export interface FeishuPlugin {
   state(): FeishuBotState;
-  /**
-   * Saves the secret in the app, and connects. Returns the app's message for the user if that
-   * fails.
-   */
+  /** Saves the secret in the app, and connects. Returns the app's error code if that fails. */
   setUp(appId: string, appSecret: string): Promise<string | undefined>;
 }
 
@@ -47,6 +44,8 @@ export function createFeishuPlugin(
   let connection: WebSocket | undefined;
   /** False if the bot was connected by another user of this computer. */
   let hasSecret = true;
+  /** True if Feishu does not accept the App ID and secret. */
+  let isRefused = false;
   let ticket = '';
 
   async function ask(route: string, body: object) {
@@ -58,8 +57,8 @@ export function createFeishuPlugin(
     return Object(await response.json());
   }
 
-  async function askFeishu(path: string, body: object) {
-    const response = await fetch(`http://127.0.0.1:${port}/v1/feishu-bot/network/http`, {
+  function askFeishu(path: string, body: object) {
+    return fetch(`http://127.0.0.1:${port}/v1/feishu-bot/network/http`, {
       method: 'POST',
       headers: {
         authorization,
@@ -69,8 +68,6 @@ export function createFeishuPlugin(
       },
       body: JSON.stringify(body),
     });
-    if (!response.ok) throw new Error(`Feishu responded with status ${response.status}.`);
-    return response;
   }
 
   /** Connects to Feishu, and settles when the connection has ended. */
@@ -79,6 +76,8 @@ export function createFeishuPlugin(
     hasSecret = error?.code !== 'not-found';
     if (!result) return;
     const response = await askFeishu('connect', { id: appId, secret: result.appSecret });
+    isRefused = response.status === 403;
+    if (!response.ok) return;
     const { address, ticket: fresh } = Object(await response.json());
     ticket = fresh;
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, {
@@ -94,7 +93,8 @@ export function createFeishuPlugin(
   }
 
   async function replyTo({ chat, speaker, text }: IncomingMessage, appId: string): Promise<void> {
-    await askFeishu('messages', { chat, text: await askAgent(text) });
+    const { ok, status } = await askFeishu('messages', { chat, text: await askAgent(text) });
+    if (!ok) throw new Error(`Feishu responded with status ${status}.`);
     const event = {
       event_id: randomUUID(),
       occurred_at: Date.now(),
@@ -135,14 +135,16 @@ export function createFeishuPlugin(
   void stayConnected();
 
   return {
-    state: () => ({
-      appId: hasSecret ? home.feishuAppId() : '',
-      connected: connection?.readyState === WebSocket.OPEN,
-    }),
+    state() {
+      if (connection?.readyState === WebSocket.OPEN) return 'connected';
+      if (!hasSecret || !home.feishuAppId()) return 'none';
+      return isRefused ? 'refused' : 'connecting';
+    },
     async setUp(appId, appSecret) {
       const { error } = await ask('credentials/write', { appId, appSecret });
-      if (error) return error.message;
+      if (error) return error.code;
       home.saveFeishuAppId(appId);
+      isRefused = false;
       connection?.close();
       return undefined;
     },

@@ -21,7 +21,7 @@ export const agent = {
     ask('preferences/save', { id, preference }),
   /** Returns null if the app has no bridge to Feishu. */
   feishuBot: (): Promise<FeishuBotState | null> => ask('feishu-bot/state', {}),
-  /** The problem is the app's message for the user. */
+  /** The problem is the app's error code. */
   setUpFeishuBot: (app: object): Promise<{ readonly problem: string | null }> =>
     ask('feishu-bot/set-up', app),
 

@@ -2,8 +2,7 @@ import type { Bilingual } from '../../../src/common/language.ts';
 import { agent } from './agent.ts';
 import { createElement, queryElement } from './dom.ts';
 import { createForm } from './form.ts';
-import type { FeishuBotState } from './protocol.ts';
-import { createTextElement, setLiteralText, setTranslatedText } from './texts.ts';
+import { createTextElement, setTranslatedText } from './texts.ts';
 
 const TEXTS = {
   title: { zh: '飞书机器人', en: 'Feishu bot' },
@@ -16,11 +15,31 @@ const TEXTS = {
   connect: { zh: '连接机器人', en: 'Connect the bot' },
   none: { zh: '还没有连接机器人。', en: 'No bot is connected yet.' },
   connected: { zh: '机器人已连接', en: 'The bot is connected' },
-  notConnected: {
+  connecting: {
     zh: '机器人没有连上飞书，正在重试…',
     en: 'The bot is not connected to Feishu. Trying again…',
   },
+  refused: {
+    zh: '飞书不接受这个 App ID 和 App Secret。请检查后重新填写。',
+    en: 'Feishu does not accept this App ID and App Secret. Check them, and enter them again.',
+  },
+  notSaved: {
+    zh: '没能保存 App Secret。请稍后再试。',
+    en: 'The App Secret was not saved. Try again later.',
+  },
 } as const satisfies Record<string, Bilingual>;
+
+/** Texts for error codes of the app. */
+const PROBLEMS: Readonly<Record<string, Bilingual>> = {
+  'bad-request': {
+    zh: '请检查 App ID（以 cli_ 开头）和 App Secret。',
+    en: 'Check the App ID, which begins with cli_, and the App Secret.',
+  },
+  'encryption-unavailable': {
+    zh: '这台电脑无法加密 App Secret。请解锁系统的密钥环，然后再试。',
+    en: 'This computer cannot encrypt the App Secret. Unlock its keyring, then try again.',
+  },
+};
 
 const REFRESH_INTERVAL_MS = 1000;
 
@@ -32,15 +51,11 @@ export async function showFeishuBot(): Promise<void> {
   const state = createElement('p', { className: 'quiet', role: 'status' });
   const notice = createElement('p', { className: 'notice', role: 'alert', hidden: true });
 
-  function show({ appId, connected }: FeishuBotState): void {
-    setTranslatedText(state, connected ? TEXTS.connected : appId ? TEXTS.notConnected : TEXTS.none);
-  }
-
   const { appId, appSecret, connect } = TEXTS;
   const form = createForm({ appId, appSecret }, connect, async (app) => {
     const { problem } = await agent.setUpFeishuBot(app);
     notice.hidden = problem === null;
-    setLiteralText(notice, problem ?? '');
+    if (problem !== null) setTranslatedText(notice, PROBLEMS[problem] ?? TEXTS.notSaved);
     return problem === null;
   });
   queryElement('[name="appSecret"]', HTMLInputElement, form).type = 'password';
@@ -53,10 +68,10 @@ export async function showFeishuBot(): Promise<void> {
     notice,
   );
   group.hidden = false;
-  show(initial);
+  setTranslatedText(state, TEXTS[initial]);
   setInterval(async () => {
     if (!group.checkVisibility()) return;
     const current = await agent.feishuBot().catch(() => null);
-    if (current) show(current);
+    if (current) setTranslatedText(state, TEXTS[current]);
   }, REFRESH_INTERVAL_MS);
 }

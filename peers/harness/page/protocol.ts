@@ -60,12 +60,8 @@ export interface Question {
   readonly text?: string;
 }
 
-/** The bot that answers the user's colleagues in Feishu. */
-export interface FeishuBotState {
-  /** Empty until the bot is set up. */
-  readonly appId: string;
-  readonly connected: boolean;
-}
+/** Connection of the bot that answers the user's colleagues in Feishu. */
+export type FeishuBotState = 'none' | 'connecting' | 'connected' | 'refused';
 
 /** One line of a streamed reply, as JSON. */
 export type ReplyPart =
