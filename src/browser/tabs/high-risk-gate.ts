@@ -38,8 +38,6 @@ interface Write {
   readonly action: WriteAction;
   readonly args: ActionArguments;
   readonly host: string;
-  /** True if a click is only part of an upload. */
-  readonly opensFileDialog?: boolean;
 }
 
 /** Blocks high-risk actions that the user has not confirmed. */
@@ -72,7 +70,7 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
   }
 
   async function judge(
-    { tab, action, args, host, opensFileDialog }: Write,
+    { tab, action, args, host }: Write,
     target: WriteTarget | undefined,
     settings: HighRiskSettings,
   ): Promise<readonly HighRiskReason[]> {
@@ -80,8 +78,7 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
     const site = await siteRules?.decide(host, 'write');
     const logContext = `session=${tab.sessionId} host=${host || '-'}`;
     const declared = args.highRisk === true;
-    const write = { action, args, target, opensFileDialog, declared, site, logContext };
-    return highRiskReasonsFor(write, settings, log);
+    return highRiskReasonsFor({ action, args, target, declared, site, logContext }, settings, log);
   }
 
   function tell(what: string, { tab, action, host }: Write, reasons: readonly HighRiskReason[]) {
@@ -123,14 +120,10 @@ export function createHighRiskGate(options: HighRiskGateOptions): HighRiskGate {
   });
 }
 
-function subjectOf(
-  { tab, action, args, host, opensFileDialog }: Write,
-  target: WriteTarget,
-): ConfirmationSubject {
+function subjectOf({ tab, action, args, host }: Write, target: WriteTarget): ConfirmationSubject {
   return {
     sessionId: tab.sessionId,
-    // A confirmed upload does not allow a click that submits the form.
-    action: opensFileDialog ? 'file_upload' : action,
+    action,
     host: siteHostOf(host),
     target: confirmationTargetOf(action, args, target),
   };

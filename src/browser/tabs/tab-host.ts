@@ -136,12 +136,9 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     assertSite: (tab, address, access) =>
       assertSiteAccess(tab, address, access, options.siteRules, log),
     highRiskRequest: (tab: AgentTab, action, values, host, target) =>
-      options.gate.request(
-        { tab, action, args: values, host, opensFileDialog: values.action === 'file_upload' },
-        target,
-      ),
+      options.gate.request({ tab, action, args: values, host }, target),
     assertConfirmed(tab: AgentTab, action, args, signal) {
-      const write = { tab, action, args, host: urlHost(tab.guest.address), opensFileDialog: true };
+      const write = { tab, action, args, host: urlHost(tab.guest.address) };
       return options.gate.assertConfirmed(host, write, signal);
     },
     async catchFileDialog(tab: AgentTab, click) {

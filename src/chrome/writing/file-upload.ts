@@ -69,11 +69,7 @@ export function createFileUpload({
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const element = target?.element ?? (await resolveElement(write, wanted));
     const openDialog: OpenFileDialog = async (withoutSubmitting) => {
-      const judged = await authorize(write, {
-        action: 'click',
-        element: wanted,
-        opensFileDialog: true,
-      });
+      const judged = await authorize(write, { action: 'click', element: wanted });
       await assertUnchanged();
       const button = judged?.element ?? element;
       const click = async () => {

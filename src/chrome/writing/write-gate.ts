@@ -39,8 +39,6 @@ export interface ChromeWriteStep {
   readonly input?: string;
   /** True if the write must be refused for a password field. */
   readonly refusePassword?: boolean;
-  /** True if the click should only open a file dialog. The form of its button is not submitted. */
-  readonly opensFileDialog?: boolean;
 }
 
 /** Consent of the user that applies to the whole tool call. */
@@ -108,22 +106,14 @@ export function createWriteGate(options: WriteGateOptions): AuthorizeWrite {
     isNewSite: boolean,
   ) {
     const { tab, consent } = write;
-    const { action, refusePassword, opensFileDialog } = step;
+    const { action, refusePassword } = step;
     const { declared } = consent;
     consent.declared = false;
     const values = { key: step.key };
     const isSeen = writeNeedsInspection(action, values) || refusePassword || isNewSite || declared;
     const target = isSeen ? await inspect(write, step) : undefined;
     const logContext = `${describeTab(tab)} host=${site.host || '-'}`;
-    const question = {
-      action,
-      args: values,
-      target,
-      opensFileDialog,
-      declared,
-      site,
-      logContext,
-    };
+    const question = { action, args: values, target, declared, site, logContext };
     return { target, reasons: highRiskReasonsFor(question, await highRisk.get(), log) };
   }
 

@@ -94,6 +94,8 @@ async function createTestWriter(html: string, tier?: SiteRule['tier']) {
     },
     computer: (values: object) => writes.computer(tab, caller, { ...values }, signal),
     formInput: (values: object) => writes.formInput(tab, caller, { ...values }, signal),
+    fileUpload: (workspace: string, values: object) =>
+      writes.fileUpload(tab, { ...caller, workspace }, { ...values }, signal),
     /** Reports that the tab shows another document. */
     navigated: (frame: object) =>
       pageEvents.emit({
@@ -224,6 +226,21 @@ test('does nothing if the element has changed since the user agreed', async () =
   const question = await answers('allow-once', () => page.evaluate('pay.textContent = "Pay 1000"'));
   assert.deepEqual(question?.answers, ['allow-once', 'deny']);
   await cheap;
+  assert.equal(await page.evaluate('told'), 0);
+});
+
+test('asks before an upload presses a button that submits its form', async (t) => {
+  const { page, refTo, fileUpload, answers } = await createTestWriter(
+    '<form><button id=order onclick="told++">Order now</button></form><script>told = 0</script>',
+    'operate',
+  );
+  const workspace = folderWith(t, { 'tea.txt': 'green' });
+  const ref = await refTo('order');
+  const upload = assert.rejects(fileUpload(workspace, { ref, paths: ['tea.txt'] }), {
+    code: 'user-denied',
+  });
+  assert.equal((await answers('deny'))?.text.title, 'Click "Order now"?');
+  await upload;
   assert.equal(await page.evaluate('told'), 0);
 });
 

@@ -17,8 +17,6 @@ export interface PendingWrite {
   readonly args: ActionArguments;
   /** Undefined if the element did not need an inspection. */
   readonly target: WriteTarget | undefined;
-  /** True if the click should only open a file dialog. The form of its button is not submitted. */
-  readonly opensFileDialog?: boolean | undefined;
   /** True if the agent itself has marked the action as high-risk. */
   readonly declared: boolean;
   /** Decision of the website rules on this action. */
@@ -31,14 +29,14 @@ export interface PendingWrite {
  * Returns the reasons for asking the user before the action. Empty if no confirmation is needed.
  */
 export function highRiskReasonsFor(
-  { action, args, target, opensFileDialog, declared, site, logContext }: PendingWrite,
+  { action, args, target, declared, site, logContext }: PendingWrite,
   settings: HighRiskSettings,
   log: AgentBrowserLog,
 ): readonly HighRiskReason[] {
   const facts: HighRiskFacts = {
     action,
     names: target ? keywordNamesOf(action, args, target) : [],
-    submitsForm: target?.submitsForm === true && !opensFileDialog,
+    submitsForm: target?.submitsForm === true,
     declared,
     tier: site?.kind === 'allow' ? site.rule?.tier : undefined,
   };
