@@ -566,6 +566,8 @@ test('uploads only files of the workspace', async (t) => {
       <button id=plain>Add</button><input id=send type=submit></form>
     <fieldset id=both><input type=file><input type=file></fieldset>
     <div id=area><input type=file webkitdirectory><input id=dropped type=file></div>
+    <div id=zone role=button onclick="event.target === zone && second.click()">Drop files here
+      <input type=file hidden><input id=second type=file hidden></div>
     <p><a id=created href="#">Created</a></p><script>created.onclick = () => {
       const choose = Object.assign(document.createElement('input'), { type: 'file' });
       choose.onchange = () => { document.title = choose.files[0].name; };
@@ -604,13 +606,15 @@ test('uploads only files of the workspace', async (t) => {
   assert.match((await upload('plain', 'a.txt')).note, /in the field "Profile photo" beside/);
   await upload('area', 'a.txt');
   assert.equal(await page.evaluate('dropped.files.length'), 1);
+  await upload('zone', 'a.txt');
+  assert.equal(await page.evaluate('second.files.length'), 1);
   await upload('created', '..b');
   assert.equal(await page.evaluate('document.title'), '..b');
   await upload('many', 'a.txt');
   assert.deepEqual(confirmed, [
     ...['click', 'click', 'click'],
     ...['click', 'file_upload', 'click', 'file_upload'],
-    ...['click', 'file_upload'],
+    ...['click', 'click', 'file_upload'],
   ]);
 
   const refused = {

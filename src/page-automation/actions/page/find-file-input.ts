@@ -1,6 +1,6 @@
 /**
- * Returns the file field that the element is, labels or contains. Returns their number if it
- * contains several.
+ * Returns the file field that the element is, labels or contains. If it contains several, returns
+ * their number, or null for a button, because only a click shows which one it uses.
  */
 export function findFileInput(this: Element): Element | number | null {
   const FILES = 'input[type=file i]';
@@ -10,5 +10,6 @@ export function findFileInput(this: Element): Element | number | null {
   const inside = [...this.querySelectorAll<HTMLInputElement>(FILES)];
   // Many upload areas have a second field for folders.
   const [field, ...others] = inside.filter((each) => inside.length === 1 || !each.webkitdirectory);
-  return others.length > 0 ? inside.length : (field ?? null);
+  if (others.length === 0) return field ?? null;
+  return this.matches('a, button, label, [role=button]') ? null : inside.length;
 }
