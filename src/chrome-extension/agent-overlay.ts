@@ -22,41 +22,28 @@ export interface AgentOverlay {
   remove(): void;
 }
 
-/** After a button appears or moves, it ignores clicks for this time: they were meant for what was there. */
-const SETTLE_MS = 400;
-/** A user who clicks faster than this means something that the page shows them, such as a game. */
-const NEXT_ATTEMPT_MS = 700;
 /**
- * If the page is busy for longer, its animations can cover the question meanwhile. Many honest pages
- * are busy for some 100 ms again and again.
+ * After a button appears or moves, it ignores clicks for this time: they were meant for what was there.
+ * After a click, nothing moves for this time, so that the page does not get the second half of a
+ * double click.
  */
-const BUSY_MS = 150;
-/** The message of an invalid field fades in, and is still invisible after this time. */
-const FIELD_MESSAGE_MS = 100;
+const SETTLE_MS = 400;
 const GAP = 12;
 /** The leaf of the app's icon. */
 const LEAF = 'M5 15C5.8 9.2 9.6 5.4 17 3 14.4 10.4 10.6 14.2 5 15Z';
 
 export function createAgentOverlay(tell: (message: ContentScriptMessage) => void): AgentOverlay {
   let view: OverlayState | undefined;
-  /** When the question and the bar became visible. Has no entry while the page covers them. */
-  const visibleSince = new Map<Element, number>();
-  /** When the question last appeared, moved, changed its size, or was clicked too early. */
-  let cardSince = 0;
-  /** When the page last could have covered the question without any report of it. */
-  let unsafeAt = 0;
-  let shownHint: 'covered' | 'unsafe' | undefined;
+  /** When the buttons last appeared, moved, became visible, or were clicked too early. */
+  let changedAt = 0;
   let cardBox = '';
-  let nextFrame = 0;
-  let lastFrame = 0;
-  let messagesClosedAt = 0;
+  /** When the page began to cover the question. Undefined while the question is visible. */
+  let coveredAt: number | undefined = 0;
   /** When the user last pressed a button of the overlay. The click may be handled much later. */
   let pressedAt = 0;
-  let stateSince = 0;
   /** The element that the question is about, and the scroll position at which the app measured it. */
   let measured: Measured = { rect: undefined, x: 0, y: 0, pageWidth: 0 };
-  /** Covers the page for a moment after a click on the overlay. */
-  let shield: HTMLElement | undefined;
+  /** Settles when the overlay may change again after a click. */
   let pressed = Promise.resolve();
 
   const frame = createElement('div', { className: 'frame' });
@@ -65,9 +52,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const details = createElement('p', { className: 'details' });
   const controls = (['resume', 'pause', 'stop'] as const).map((action) =>
     button(action, () => {
-      const isMeant = action !== 'resume' || isContinueMeant();
-      if (isMeant) tell({ kind: 'control', action });
-      return isMeant;
+      // "Continue" appears where "Pause" was.
+      const counts = action !== 'resume' || isMeant();
+      if (counts) tell({ kind: 'control', action });
+      return counts;
     }),
   );
   const [resume, pause, stop] = controls;
@@ -96,17 +84,8 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   const answers = createElement('div', { className: 'answers' });
   const hint = createElement('p', { className: 'hint' });
   const card = createElement('div', { className: 'card' }, question, answers, hint);
-  const messageField = createElement('input', { className: 'message', inert: true });
 
-  const all = createElement(
-    'div',
-    { className: 'overlay work' },
-    frame,
-    ring,
-    bar,
-    card,
-    messageField,
-  );
+  const all = createElement('div', { className: 'overlay work' }, frame, ring, bar, card);
   // Without its style sheet, which the page can take away, the overlay stays hidden.
   all.style.display = 'none';
   // Otherwise, the user would see a title that the page gives the host.
@@ -124,69 +103,43 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
   }
 
   const watch = { trackVisibility: true, delay: 100, threshold: 0.9 } as IntersectionObserverInit;
-  const observer = new IntersectionObserver((entries) => {
+  const observer = new IntersectionObserver(noteVisibility, watch);
+  function noteVisibility(entries: readonly IntersectionObserverEntry[]): void {
     for (const entry of entries) {
-      const { target } = entry;
-      if (Object(entry).isVisible !== true) {
-        visibleSince.delete(target);
-      } else if (!visibleSince.has(target)) {
-        visibleSince.set(target, performance.now());
-        if (target === card && shownHint === 'covered') showHint();
+      const { isVisible, time } = Object(entry);
+      if (isVisible) {
+        if (isCoveredAt(time)) changedAt = time;
+        coveredAt = undefined;
+      } else if (coveredAt === undefined) {
+        coveredAt = time;
+        raise();
       }
     }
-  }, watch);
-  /** Call whenever the overlay was put into the page: an observer forgets elements that were outside. */
-  function watchVisibility(): void {
-    for (const each of [bar, card]) {
-      observer.unobserve(each);
-      observer.observe(each);
-    }
-  }
-  /** "Continue" appears where "Pause" was, and the page can uncover it below the mouse. */
-  function isContinueMeant(): boolean {
-    const since = visibleSince.get(bar);
-    if (since === undefined) bringToFront();
-    return since !== undefined && hasSettled(Math.max(since, stateSince));
-  }
-  const hasSettled = (since: number): boolean => pressedAt - since >= SETTLE_MS;
-  /** A page can move the card below the mouse by scrolling, and in other ways that send no event. */
-  function noteCardBox(): void {
-    place();
-    const now = performance.now();
-    const { x, y, width, height } = card.getBoundingClientRect();
-    const box = [x, y, width, height].map(Math.round).join();
-    if (box !== cardBox) cardSince = now;
-    // During a view transition, Chrome shows pictures of the page, which it can style as it likes.
-    const isPicture = document.documentElement.matches(':active-view-transition');
-    if (isPicture || now - lastFrame > BUSY_MS) unsafeAt = now;
-    cardBox = box;
-    lastFrame = now;
-  }
-  function followCard(): void {
-    cancelAnimationFrame(nextFrame);
-    if (card.hidden || host.hidden || !host.isConnected) return;
-    noteCardBox();
-    // Otherwise, the observer looks only ten times a second, and misses a cover that flickers.
-    watchVisibility();
-    closeFieldMessages();
-    nextFrame = requestAnimationFrame(followCard);
   }
   /**
-   * Closes the message that Chrome shows for an invalid field. The page chooses its words, and it
-   * would cover the question without any report. A page has only one such message, so an empty one
-   * replaces it.
+   * For Chrome, any popover that opens later covers the question, even a tooltip in a corner. That does
+   * not count, because the overlay comes to the front at once.
    */
-  function closeFieldMessages(): void {
-    if (lastFrame - messagesClosedAt < FIELD_MESSAGE_MS) return;
-    messagesClosedAt = lastFrame;
-    messageField.setCustomValidity('.');
-    messageField.reportValidity();
-    messageField.setCustomValidity('');
+  const isCoveredAt = (time: number): boolean =>
+    coveredAt !== undefined && time - coveredAt >= SETTLE_MS;
+  /** Returns false if the click was meant for what was in the place of the button before. */
+  function isMeant(): boolean {
+    place();
+    if (pressedAt - changedAt >= SETTLE_MS) return true;
+    // A user who clicks again and again means something that the page shows, such as a game.
+    changedAt = performance.now();
+    return false;
   }
+  const readCardBox = () => JSON.stringify(card.getBoundingClientRect());
   function place(): void {
+    // The page can have moved the question below the mouse, for example by its own zoom.
+    const found = readCardBox();
     // The page's zoom applies to the overlay, too. Chrome reports it since version 128.
     all.style.zoom = String(1 / host.currentCSSZoom);
     placeAll(measured, ring, card);
+    const placed = readCardBox();
+    if (found !== cardBox || placed !== cardBox) changedAt = performance.now();
+    cardBox = placed;
   }
   addEventListener('scroll', place, { capture: true, passive: true });
   addEventListener('resize', place);
@@ -199,9 +152,12 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     const made = createElement('button', { type: 'button', tabIndex: -1 });
     made.dataset.text = text;
     const press = ({ isTrusted }: Event) => {
-      if (!isTrusted || !view || view.yielded || shield) return;
-      // After any other click, the button is still there.
-      if (act()) pressed = catchSecondClick();
+      const isSecond = all.classList.contains('pressed');
+      if (!isTrusted || !view || view.yielded || isSecond || !act()) return;
+      all.classList.add('pressed');
+      pressed = new Promise((over) => setTimeout(over, SETTLE_MS)).then(() => {
+        all.classList.remove('pressed');
+      });
     };
     made.addEventListener('click', press);
     // After a tap, there is no click if the page has canceled the touch.
@@ -212,32 +168,13 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     return made;
   }
 
-  /** After the first click of a double click, the button may be gone, and the page would get the second one. */
-  function catchSecondClick(): Promise<void> {
-    // The page may hold on to an old one.
-    const made = createElement('div', { popover: 'manual' });
-    made.style.cssText = 'all: initial; position: fixed; inset: 0; width: auto; height: auto';
-    made.addEventListener('mousedown', keepFocus);
-    host.after(made);
-    made.showPopover();
-    shield = made;
-    return new Promise((over) => {
-      setTimeout(() => {
-        made.remove();
-        shield = undefined;
-        over();
-      }, SETTLE_MS);
-    });
-  }
-
   function showQuestion(confirm: ChromeShownConfirmation | undefined): void {
     setVisible(card, confirm !== undefined);
     const isNew = confirm?.id !== card.dataset.id;
     if (isNew || confirm?.chosenInChrome) showHint();
     if (!confirm || !isNew) return;
     card.dataset.id = confirm.id;
-    cardSince = performance.now();
-    visibleSince.delete(card);
+    changedAt = performance.now();
     setText(title, confirm.text.title);
     // The user must see what they allow. The titles of all other actions contain it.
     setText(input, confirm.action === 'type' ? confirm.input : undefined);
@@ -247,26 +184,24 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     answers.replaceChildren(
       ...confirm.answers.map((answer) =>
         button(answer, () => {
-          noteCardBox();
-          const since = visibleSince.get(card);
-          const isSettled = since !== undefined && hasSettled(Math.max(since, cardSince));
-          const isSafe = hasSettled(unsafeAt);
-          if (since === undefined) showHint('covered');
-          else if (!isSettled) cardSince = performance.now() + NEXT_ATTEMPT_MS - SETTLE_MS;
-          else if (!isSafe) showHint('unsafe');
-          else tell({ kind: 'answer', id: confirm.id, answer });
-          return isSettled && isSafe;
+          // On a busy computer, clicks arrive before the reports of the observer.
+          noteVisibility(observer.takeRecords());
+          const isCovered = isCoveredAt(pressedAt);
+          const counts = !isCovered && isMeant();
+          if (isCovered) showHint('covered');
+          if (counts) tell({ kind: 'answer', id: confirm.id, answer });
+          return counts;
         }),
       ),
     );
   }
 
   /** Tells the user why they have to answer in the app, or removes the hint. */
-  function showHint(reason?: typeof shownHint): void {
-    shownHint = reason;
+  function showHint(reason?: 'covered'): void {
     const isChosen = view?.session?.confirm?.chosenInChrome !== undefined;
     const shown = reason ?? (isChosen ? 'unconfirmed' : undefined);
     setText(hint, shown && PAGE_TEXTS[shown][view?.locale ?? 'zh']);
+    place();
   }
 
   function raise(): void {
@@ -274,7 +209,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     host.popover = 'manual';
     host.inert = false;
     setVisible(host, view?.yielded === false && Boolean(view.session ?? view.refusal));
-    if (host.hidden || shield) return;
+    if (host.hidden) return;
     const { x, y, width, height } = bar.getBoundingClientRect();
     const across = x + width / 2;
     const down = y + height / 2;
@@ -282,23 +217,23 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     const parent = dialogAt(document, across, down) ?? document.documentElement;
     if (host.parentNode !== parent) parent.append(host);
     const inFront = (host.getRootNode() as Document | ShadowRoot).elementFromPoint(across, down);
-    // For Chrome, any popover that the page has opened since covers the question.
-    const isCovered = !card.hidden && !visibleSince.has(card);
-    if (!host.matches(':popover-open') || inFront !== host || isCovered) bringToFront();
-    // The page can have ended this by hiding the host for a moment.
-    else followCard();
-  }
-
-  function bringToFront(): void {
-    if (host.matches(':popover-open')) host.hidePopover();
-    host.showPopover();
-    watchVisibility();
-    followCard();
+    const isInFront = inFront === host && (card.hidden || coveredAt === undefined);
+    const isOpen = host.matches(':popover-open');
+    if (!isOpen || !isInFront) {
+      if (isOpen) host.hidePopover();
+      host.showPopover();
+      // An observer forgets elements that were outside the page.
+      observer.unobserve(card);
+      observer.observe(card);
+    }
+    // The card has no size before it is shown.
+    place();
   }
 
   return Object.freeze<AgentOverlay>({
-    owns: (target) => target === host || (shield !== undefined && target === shield),
+    owns: (target) => target === host,
     async show(latest) {
+      await pressed;
       const { theme, locale, session, refusal } = latest;
       view = latest;
       const rect = session?.confirm?.rect ?? session?.current?.rect;
@@ -308,7 +243,7 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       host.lang = locale;
       toggleAttribute(host, 'data-theme', theme);
       const state = session?.state ?? 'refused';
-      if (all.dataset.state !== state) stateSince = performance.now();
+      if (all.dataset.state !== state) changedAt = performance.now();
       all.dataset.state = state;
       const told = session ? describeSession(session, locale) : undefined;
       setText(line, told ?? (refusal && describeRefusal(refusal, locale)));
@@ -319,26 +254,20 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
       if (stop) setVisible(stop, state !== 'idle' && state !== 'refused');
       showQuestion(state === 'awaiting-confirm' ? session?.confirm : undefined);
       // To a user who comes from another window or tab, everything is new.
-      if (latest.arrival && latest.arrival !== 'returned')
-        stateSince = cardSince = performance.now();
+      if (latest.arrival && latest.arrival !== 'returned') changedAt = performance.now();
       for (const each of root.querySelectorAll<HTMLElement>('[data-text]')) {
         const text = Object(PAGE_TEXTS)[each.dataset.text ?? ''][locale];
         if (each === reveal) each.title = text;
         else each.textContent = text;
       }
       raise();
-      // The card has no size before it is shown.
-      place();
-      watchVisibility();
-      followCard();
-      await pressed;
     },
     raise,
     remove() {
       observer.disconnect();
       removeEventListener('scroll', place, { capture: true });
       removeEventListener('resize', place);
-      host.remove();
+      void pressed.then(() => host.remove());
     },
   });
 }
@@ -362,7 +291,7 @@ interface Measured {
   readonly pageWidth: number;
 }
 
-/** Puts the ring and the card at the element that they are about, also after the user has scrolled. */
+/** Keeps the ring around the element that the app has measured, and the card where it appeared. */
 function placeAll(measured: Measured, ring: HTMLElement, card: HTMLElement): void {
   const { x, y, pageWidth } = measured;
   // After a change of the page's width, the element may be anywhere.
@@ -374,7 +303,8 @@ function placeAll(measured: Measured, ring: HTMLElement, card: HTMLElement): voi
     ring.style.width = `${box.width}px`;
     ring.style.height = `${box.height}px`;
   }
-  const { left, top } = cardPlace(box, card);
+  // The user may be about to click the card, so it does not scroll with the page.
+  const { left, top } = cardPlace(rect, card);
   card.style.left = `${left}px`;
   card.style.top = `${top}px`;
 }

@@ -16,10 +16,6 @@ export const PAGE_TEXTS = {
     zh: '网页内容遮挡了这个问题。请在 Orvane AI 中回答。',
     en: 'Something on the page covers this question. Answer it in Orvane AI.',
   },
-  unsafe: {
-    zh: '网页正忙，在这里回答不安全。请在 Orvane AI 中回答。',
-    en: 'The page is busy, so it is not safe to answer here. Answer it in Orvane AI.',
-  },
   unconfirmed: {
     zh: '请在 Orvane AI 中确认你的回答。',
     en: 'Confirm your answer in Orvane AI.',

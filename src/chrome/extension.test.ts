@@ -399,12 +399,6 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await asks('A text that the agent types');
     const texts = async () => (await user.text()).split('A text that the agent types').length - 1;
     await until('the text below the title', async () => (await texts()) === 2);
-    // The page reports something in a corner.
-    await page.see(`{
-      toast = Object.assign(document.createElement('p'), { popover: 'manual', textContent: 'Saved' });
-      document.body.append(toast);
-      toast.showPopover();
-    }`);
     let pressedAt = 0;
     await until('the answer', async () => {
       await sleep(SETTLED_MS);
@@ -420,7 +414,30 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     assert.ok(performance.now() - pressedAt >= 400);
     await link.request('display.yield', { tabId, yielded: false });
     assert.equal(await page.see('document.activeElement.name'), 'name');
-    await page.see('toast.remove()');
+  });
+
+  await t.test('one click answers a question that the user could read', async () => {
+    const pages = {
+      busy: `setInterval(() => {
+        for (const end = performance.now() + 200; performance.now() < end; );
+      }, 250)`,
+      scrolling: `(document.body.style.height = '99999px', setInterval(() => scrollBy(0, 5), 100))`,
+      talkative: `(document.body.append(tip = Object.assign(document.createElement('p'), {
+        popover: 'manual',
+        textContent: 'Saved',
+      })), setInterval(() => tip.togglePopover(), 300))`,
+    };
+    for (const [name, activity] of Object.entries(pages)) {
+      told.length = 0;
+      await page.see(`active = ${activity}`);
+      await asks(name);
+      await user.sees(`要在「${name}」中输入吗？`);
+      await sleep(SETTLED_MS);
+      await user.clicks('允许一次');
+      await untilTold('confirm.answer allow-once');
+      await page.see('clearInterval(active)');
+    }
+    await page.see('tip.remove(); document.body.style.height = ""');
   });
 
   await t.test('neither the agent nor the page can answer a question', async () => {
@@ -487,23 +504,7 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     assert.equal(await looks(), own);
     await page.see('paint.remove()');
 
-    // Chrome shows the message of an invalid field above everything, and lets clicks through.
-    await page.see(`{
-      field = document.createElement('input');
-      field.inert = true;
-      document.body.append(field);
-    }`);
-    await sleep(SETTLED_MS);
-    const picture = await user.picture();
-    await page.see(`{
-      field.setCustomValidity('Play '.repeat(99));
-      reporting = setInterval(() => field.reportValidity(), 1000);
-    }`);
-    await sleep(SETTLED_MS);
-    await until('the page without the message', async () => (await user.picture()).equals(picture));
-    await page.see('clearInterval(reporting); field.remove()');
-
-    // Chrome shows pictures of the page during a transition, which the page can style.
+    // During a transition, Chrome shows pictures of the page, which the page can style. They take no taps.
     told.length = 0;
     await page.see(`{
       document.head.insertAdjacentHTML('beforeend', \`<style id=paint>
@@ -550,7 +551,6 @@ test('shows the user what the agent does, and accepts only the user’s own answ
       lure.popover = 'manual';
       lure.style = 'inset: 0; width: 100%; height: 100%; pointer-events: none; background: gold';
       document.body.append(lure);
-      document.body.style.height = '5000px';
       cover = () => {
         lure.hidePopover();
         lure.showPopover();
@@ -559,7 +559,7 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     }`);
       const tricks = {
         uncovered: ['cover()', 'cancelAnimationFrame(covering); lure.hidePopover()'],
-        scrolled: ['scrollTo(0, 0)', 'scrollTo(0, 5)'],
+        moved: ['', 'document.documentElement.style.zoom = 0.9'],
       };
       /** Returns false if this computer was too busy to click in time. */
       const clicksAfter = async (name: string, before: string, after: string) => {
@@ -589,17 +589,6 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         await until(name, () => clicksAfter(`${name} ${++attempts}`, before, after));
       }
 
-      told.length = 0;
-      await shows({ state: 'paused', pause: { cause: 'user' } });
-      await page.see('lure.showPopover()');
-      await sleep(SETTLED_MS);
-      await page.see('lure.hidePopover()');
-      await sleep(200);
-      await user.clicks('继续');
-      await sleep(SETTLED_MS);
-      assert.equal(told.includes('display.control resume'), false);
-      await user.clicks('继续');
-      await untilTold('display.control resume');
       await page.see('lure.remove()');
     },
   );
@@ -635,7 +624,7 @@ test('acts in the page after the user has answered there', async (t) => {
     service.executor.run(tool, { ...values }, caller, signal);
 
   const user = chrome.at('shop.test/form');
-  /** Clicks until the answer counts. Questions ignore clicks while the computer is busy. */
+  /** Clicks until the answer counts. A question ignores clicks for a moment after it has appeared. */
   const answers = async (label: string) => {
     const { id } = await until('the question', () => service.confirmBroker.state().pending[0]);
     await until('the answer', async () => {
