@@ -43,6 +43,10 @@ test('runs editing commands in the focused field, and scripts in the page', asyn
 
   assert.equal(await page.evaluate('Promise.resolve(1 + 1)'), 2);
   await assert.rejects(page.evaluate('missing()'), /missing is not defined/);
+
+  // A page that hangs must not keep the keyboard, which menus and the agent need.
+  await page.evaluate('setTimeout(() => { for (;;); }), 0');
+  await page.edit('copy');
 });
 
 test('reloads every kind of page', async (t) => {

@@ -14,8 +14,8 @@ import type { View } from './view.ts';
 import type { WindowFocus } from './window-focus.ts';
 import { type AgentInput, createAgentInput } from './window-input.ts';
 
-/** Timeout for a page to take the keyboard. A page that hangs receives no keys anyway. */
-const TAKE_TIMEOUT_MS = 1000;
+/** Timeout for a page to take the keyboard, or to process an editing command. It may hang. */
+const RESPONSE_TIMEOUT_MS = 1000;
 
 /** Controls the pages in a view. */
 export type KeyboardFrames = Pick<Frames, 'run' | 'emulateFocus'>;
@@ -133,7 +133,7 @@ export function createWindowKeyboard({
         if (page.isFrame) await mainPageOf(view)?.run('untilFocused()');
         await page.run(`takeKeyboard(${isForUser})`);
       };
-      await waitAtMost(TAKE_TIMEOUT_MS, take());
+      await waitAtMost(RESPONSE_TIMEOUT_MS, take());
     }
     return focused;
   }
@@ -247,7 +247,7 @@ export function createWindowKeyboard({
     giveBack: (work) =>
       enqueue(async () => {
         await agentInput.holdKeys(moveToUser);
-        await work?.();
+        if (work) await waitAtMost(RESPONSE_TIMEOUT_MS, work());
       }),
     sendInput: agentInput.send,
     expectFocus() {
