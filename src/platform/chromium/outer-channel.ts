@@ -81,6 +81,8 @@ export interface OuterOperations {
    */
   setPageControls(boxes: readonly Bounds[]): void;
   showMessage(options: MessageOptions): Promise<number>;
+  /** Focuses the button that had the focus last. */
+  focusButton(): void;
   /** Returns the index of the chosen row, or null if the menu was closed. */
   showMenu(rows: readonly MenuRow[], position: MenuPosition): Promise<number | null>;
   /** Shows a message in a window that exists only for it. */
@@ -142,8 +144,10 @@ export type OuterEvent =
     }
   /** The outer page itself, not one of its views, has received or lost the focus. */
   | { readonly type: 'focus'; readonly focused: boolean }
-  /** Nothing in the outer page needs the keyboard any longer, such as after a menu. */
-  | { readonly type: 'keyboard-free' }
+  /** The outer page has the focus, but nothing in it needs that, such as after a message. */
+  | { readonly type: 'unused-focus' }
+  /** One of the window's buttons has received the focus. */
+  | { readonly type: 'button-focus' }
   /** The first event, sent when the outer page is ready. */
   | { readonly type: 'system-theme'; readonly dark: boolean }
   /** The user types in the outer page, or pauses. */

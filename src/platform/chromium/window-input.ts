@@ -42,6 +42,8 @@ export interface AgentInput {
   holdKeys(work: () => Promise<void>): Promise<void>;
 }
 
+/** A view, or the outer page. */
+type KeyReceiver = Pick<View, 'session'>;
 /** A page or frame, or the outer page. */
 type TypedPage = ConnectedPage | 'outer';
 
@@ -75,8 +77,8 @@ export function createAgentInput({
   ) => Promise<Result>;
   /** Gives the keyboard to the user's page by `holdKeys`. */
   readonly giveBack: () => void;
-  /** Returns the view of the user's page, unless something else in the window has the keyboard. */
-  readonly userView: () => View | undefined;
+  /** Returns the user's view or the outer page, unless a menu or a message has the keyboard. */
+  readonly userView: () => KeyReceiver | undefined;
 }): AgentInput {
   /** Pages in which the user types. */
   const typing = new Set<TypedPage>();
@@ -102,7 +104,10 @@ export function createAgentInput({
   }
 
   /** Intercepts the user's keys in all views. Only `view` receives keys, namely the expected ones. */
-  async function interceptKeys(view: View | undefined, expected: ExpectedKeys): Promise<void> {
+  async function interceptKeys(
+    view: KeyReceiver | undefined,
+    expected: ExpectedKeys,
+  ): Promise<void> {
     const interceptions = [...views].map(([other, frames]) =>
       frames.run(
         'keyboard',

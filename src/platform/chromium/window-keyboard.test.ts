@@ -5,7 +5,11 @@ import { openPage } from '../../../peers/simulated-user/page-connection.ts';
 import { build } from '../../../scripts/build.ts';
 import { eventually } from '../../../tests/support/until.ts';
 import { createSeparateClipboard } from '../../common/separate-clipboard.ts';
-import { INITIAL_KEYBOARD_STATE, type KeyboardEvent, nextUserView } from './next-user-view.ts';
+import {
+  INITIAL_KEYBOARD_STATE,
+  type KeyboardEvent,
+  nextKeyboardState,
+} from './next-keyboard-state.ts';
 import { createTestBrowser, openSite } from './test-browser.ts';
 import type { View } from './view.ts';
 import { createWindowKeyboard } from './window-keyboard.ts';
@@ -40,18 +44,8 @@ const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
   [['click web', 'close web'], 'own'],
 ];
 
-interface PageOfPlace {
-  readonly place: Place;
-  readonly view: Place;
-}
-
-const PAGES: Readonly<Record<Place, PageOfPlace>> = {
-  own: { place: 'own', view: 'own' },
-  web: { place: 'web', view: 'web' },
-  frame: { place: 'frame', view: 'web' },
-  inner: { place: 'inner', view: 'web' },
-  agent: { place: 'agent', view: 'agent' },
-};
+/** The view that shows each place. */
+const VIEWS = { own: 'own', web: 'web', frame: 'web', inner: 'web', agent: 'agent' } as const;
 
 /** Returns the action and the place of a step in which the user does something. */
 function parseUserStep(step: Step): readonly [action: UserAction, place: Place] {
@@ -59,37 +53,30 @@ function parseUserStep(step: Step): readonly [action: UserAction, place: Place] 
   return [action as UserAction, place as Place];
 }
 
-/** Returns what the pages report during the step. */
-function eventsOf(step: Step): readonly KeyboardEvent<PageOfPlace>[] {
-  const { own, web, agent } = PAGES;
-  const duringInput = (type: 'press' | 'key', page: PageOfPlace) =>
+/** Returns what happens to the keyboard during the step. */
+function eventsOf(step: Step): readonly KeyboardEvent<Place>[] {
+  const duringInput = (type: 'press' | 'key', view: Place) =>
     [
-      { type: 'borrow', view: 'agent', clicks: page === agent && type === 'press' },
-      { type: 'focus', page: agent },
+      { type: 'borrow', view: 'agent', clicks: view === 'agent' && type === 'press' },
       { type: 'arrived' },
-      { type, page },
+      { type, view },
       { type: 'return' },
       // A key of the user that arrives while the focus moves.
-      { type: 'key', page: agent },
-      { type: 'focus', page: own },
+      { type: 'key', view: 'agent' },
       { type: 'arrived' },
     ] as const;
-  if (step === 'agent clicks') return duringInput('press', agent);
-  if (step === 'agent types') return duringInput('key', agent);
-  if (step === 'click web while the agent types') return duringInput('press', web);
-  if (step === 'hide web' || step === 'close web') return [{ type: 'leave', view: 'web' }];
+  if (step === 'agent clicks') return duringInput('press', 'agent');
+  if (step === 'agent types') return duringInput('key', 'agent');
+  if (step === 'click web while the agent types') return duringInput('press', 'web');
+  if (step === 'hide web' || step === 'close web') return [{ type: 'hide', view: 'web' }];
   const [action, place] = parseUserStep(step);
-  const page = PAGES[place];
-  return [
-    ...(page === agent ? [] : [{ type: 'focus', page } as const]),
-    action === 'scroll' ? { type: 'touch-scroll' } : { type: 'press', page },
-  ];
+  return action === 'scroll' ? [] : [{ type: 'press', view: VIEWS[place] }];
 }
 
-test('decides which page receives the text of the user', () => {
+test('decides which view receives the text of the user', () => {
   for (const [steps, receiver] of CASES) {
-    const state = steps.flatMap(eventsOf).reduce(nextUserView<PageOfPlace>, INITIAL_KEYBOARD_STATE);
-    assert.equal(state.user?.place ?? 'own', receiver, steps.join(', '));
+    const state = steps.flatMap(eventsOf).reduce(nextKeyboardState<Place>, INITIAL_KEYBOARD_STATE);
+    assert.equal(state.user ?? 'own', VIEWS[receiver], steps.join(', '));
   }
 });
 
@@ -108,7 +95,8 @@ test('does not take an input of the agent for the return of the user', async () 
     return page;
   };
   const own = openView();
-  const keyboard = createWindowKeyboard({ ownView: Promise.resolve(own.view), focus });
+  const window = { mainView: own.view, outerPage: own.view.session, call: own.view.call };
+  const keyboard = createWindowKeyboard({ opening: Promise.resolve(window) as never, focus });
   const agent = openView();
   for (const { view } of [own, agent])
     keyboard.addView(view, { run: async () => {}, emulateFocus: async () => {} });
@@ -233,10 +221,23 @@ test('sends the text of the user to that page in a real window', async (t) => {
   await t.test('click own, hide agent, press Tab', async () => {
     agent.place(undefined);
     for (const place of ['web', 'own'] as const) await lands(place, () => click(place));
-    const tab = { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 };
-    await outer.send('Input.dispatchKeyEvent', { ...tab, type: 'keyDown' });
-    await outer.send('Input.dispatchKeyEvent', { ...tab, type: 'keyUp' });
+    const pressTab = async () => {
+      const tab = { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 };
+      await outer.send('Input.dispatchKeyEvent', { ...tab, type: 'keyDown' });
+      await outer.send('Input.dispatchKeyEvent', { ...tab, type: 'keyUp' });
+    };
+    await pressTab();
     await lands('web');
+    const isAtButton = async () =>
+      (await outer.evaluate('document.activeElement.localName')) === 'button';
+    // This leads through the frames.
+    await eventually(async () => {
+      await pressTab();
+      return isAtButton();
+    });
+    await agent.insertText('x');
+    assert.ok(await isAtButton());
+    await lands('own', pressTab);
     agent.place(inFront('agent'));
   });
   for (const [steps, receiver] of CASES) {

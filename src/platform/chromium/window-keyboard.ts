@@ -1,14 +1,15 @@
 import { createQueue } from '../../common/queue.ts';
 import { waitAtMost } from '../../common/wait.ts';
 import type { KeyboardReport } from './bridge-channel.ts';
+import type { BrowserWindow } from './browser-window.ts';
 import type { ConnectedPage } from './documents.ts';
 import type { Frames } from './frames.ts';
 import {
   INITIAL_KEYBOARD_STATE,
   type KeyboardEvent,
   type KeyboardState,
-  nextUserView,
-} from './next-user-view.ts';
+  nextKeyboardState,
+} from './next-keyboard-state.ts';
 import type { FocusReceiver, OuterEvent } from './outer-channel.ts';
 import type { View } from './view.ts';
 import type { WindowFocus } from './window-focus.ts';
@@ -21,9 +22,9 @@ const RESPONSE_TIMEOUT_MS = 1000;
 export type KeyboardFrames = Pick<Frames, 'run' | 'emulateFocus'>;
 
 /**
- * Owns the keyboard of a window. Pages report what happens in them, `nextUserView` decides which of
- * them receives what the user types, and this moves the focus there. The agent borrows the keyboard
- * for each of its keys and clicks.
+ * Owns the keyboard of a window. Pages report what happens in them, `nextKeyboardState` decides where
+ * the user's text goes, and this moves the focus there. The agent borrows the keyboard for each of
+ * its keys and clicks.
  */
 export interface WindowKeyboard {
   /** Call when a view opens. */
@@ -52,18 +53,17 @@ export interface WindowKeyboard {
 }
 
 export function createWindowKeyboard({
-  ownView: openingOwnView,
+  opening,
   focus,
 }: {
-  /** View of the window's own page. */
-  readonly ownView: Promise<View>;
+  readonly opening: Promise<Pick<BrowserWindow, 'mainView' | 'outerPage' | 'call'>>;
   readonly focus: Pick<WindowFocus, 'update'>;
 }): WindowKeyboard {
-  let state: KeyboardState<ConnectedPage> = INITIAL_KEYBOARD_STATE;
-  let ownView: View | undefined;
-  openingOwnView.then(
-    (view) => {
-      ownView = view;
+  let state: KeyboardState<View> = INITIAL_KEYBOARD_STATE;
+  let window: Awaited<typeof opening> | undefined;
+  opening.then(
+    (opened) => {
+      window = opened;
     },
     () => {},
   );
@@ -71,8 +71,8 @@ export function createWindowKeyboard({
   const agentViews = new Set<View>();
   /** All pages and frames that the views show. */
   const pages = new Set<ConnectedPage>();
-  /** The page or frame in each view that had the focus last. */
-  const focusedPages = new Map<View, ConnectedPage>();
+  /** The page or frame in each view that receives the keys for it. */
+  const receivers = new Map<View, ConnectedPage>();
   /** Pages that have the focus, and "outer" for the outer page. */
   const holders = new Set<ConnectedPage | 'outer'>();
   /**
@@ -85,26 +85,27 @@ export function createWindowKeyboard({
   /** The focus moves for one purpose at a time. */
   const enqueue = createQueue();
 
-  const apply = (event: KeyboardEvent<ConnectedPage>) => {
-    state = nextUserView(state, event);
+  const apply = (event: KeyboardEvent<View>) => {
+    state = nextKeyboardState(state, event);
   };
-  const userView = () => state.user?.view ?? ownView;
+  const userView = () => state.user ?? window?.mainView;
   const agentInput = createAgentInput({
     views,
     enqueue,
     lend,
-    giveBack: () => void keyboard.giveBack(),
-    userView: () => (isWithUser ? userView() : undefined),
+    giveBack: () => void giveBack(),
+    userView: () => {
+      if (!isWithUser) return undefined;
+      return state.isAtButtons && window ? { session: window.outerPage } : userView();
+    },
   });
   const mainPageOf = (view: View) => [...pages].find((page) => page.view === view && !page.isFrame);
-
-  /** Returns the page or frame in the view to which the keyboard belongs. */
-  function receiverIn(view: View): ConnectedPage | undefined {
-    const { user } = state;
-    return user?.view === view && pages.has(user)
-      ? user
-      : (focusedPages.get(view) ?? mainPageOf(view));
-  }
+  const receiverIn = (view: View) => receivers.get(view) ?? mainPageOf(view);
+  /** Returns the page or frame that receives the user's text. */
+  const usersPage = () => {
+    const view = userView();
+    return view && receiverIn(view);
+  };
 
   function hold(holder: ConnectedPage | 'outer', isFocused: boolean): void {
     const isByAgent = state.isMoving || state.borrower !== undefined;
@@ -116,7 +117,8 @@ export function createWindowKeyboard({
   /** Handles a click or a key that the page has received. */
   function follow(type: 'press' | 'key', page: ConnectedPage): void {
     const { clickedByAgent, borrower } = state;
-    apply({ type, page });
+    receivers.set(page.view, page);
+    apply({ type, view: page.view });
     const isByAgent = [clickedByAgent, borrower].includes(page.view);
     if (isByAgent || !isInBackground) return;
     isInBackground = false;
@@ -140,16 +142,24 @@ export function createWindowKeyboard({
 
   async function moveToUser(): Promise<void> {
     apply({ type: 'return' });
-    let user: ConnectedPage | undefined;
+    let page: ConnectedPage | undefined;
+    let isAtButtons: boolean;
     do {
-      user = state.user;
+      page = usersPage();
+      isAtButtons = state.isAtButtons;
       const view = userView();
-      const receiver = view && (await moveTo(view, true).catch(() => 'none'));
-      isWithUser = receiver !== 'none';
+      const moving = isAtButtons ? window?.call('focusButton') : view && moveTo(view, true);
+      isWithUser = (await moving?.catch(() => 'none')) !== 'none';
       // The user may have clicked elsewhere at the same moment.
-    } while (user !== state.user);
+    } while (page !== usersPage() || isAtButtons !== state.isAtButtons);
     apply({ type: 'arrived' });
   }
+
+  const giveBack = (work?: () => Promise<void>) =>
+    enqueue(async () => {
+      await agentInput.holdKeys(moveToUser);
+      if (work) await waitAtMost(RESPONSE_TIMEOUT_MS, work());
+    });
 
   /** Gives the keyboard to a view for one input of the agent. */
   async function lend<Result>(
@@ -179,15 +189,14 @@ export function createWindowKeyboard({
     pages.delete(page);
     hold(page, false);
     agentInput.setTyping(page, false);
-    if (focusedPages.get(page.view) === page) focusedPages.delete(page.view);
+    if (receivers.get(page.view) === page) receivers.delete(page.view);
   }
 
   const keyboard: WindowKeyboard = {
     addView(view, frames) {
       views.set(view, frames);
       view.onEvent(({ type }) => {
-        if (type === 'dialog-focus')
-          apply({ type: 'press', page: receiverIn(view) ?? unknownPage(view) });
+        if (type === 'dialog-focus') apply({ type: 'press', view });
       });
       void view.session.ended.then(() => {
         views.delete(view);
@@ -196,32 +205,27 @@ export function createWindowKeyboard({
       });
     },
     report(report, page) {
-      const { view } = page;
       if (report.type === 'gone') return forget(page);
       pages.add(page);
-      // With focus emulation, a page reports a focus that it may not have.
-      const isEmulated = agentViews.has(view);
       if (report.type === 'focus') {
-        if (!isEmulated) hold(page, report.focused);
-        if (!report.focused || state.isMoving) return;
-        focusedPages.set(view, page);
-        if (!isEmulated || view === state.borrower) apply({ type: 'focus', page });
-      } else if (report.type === 'press') {
-        focusedPages.set(view, page);
-        follow('press', page);
-      } else if (report.type === 'key') follow('key', page);
-      else if (report.type === 'typing') {
-        agentInput.setTyping(page, report.typing);
-      } else if (report.type === 'touch-scroll') {
-        apply({ type: 'touch-scroll' });
-        if (page !== state.user) void keyboard.giveBack();
+        // With focus emulation, a page reports a focus that it may not have.
+        if (!agentViews.has(page.view)) hold(page, report.focused);
+        // While the agent has the keyboard, the focus in other views follows their clicks late.
+        const isPassing = state.isMoving || (state.borrower ?? page.view) !== page.view;
+        if (report.focused && !isPassing) receivers.set(page.view, page);
+      } else if (report.type === 'press' || report.type === 'key') follow(report.type, page);
+      else if (report.type === 'typing') agentInput.setTyping(page, report.typing);
+      else if (report.type === 'touch-scroll') {
+        if (page !== usersPage()) void giveBack();
       } else agentInput.returnKey(report);
     },
     reportOuter(event) {
       if (event.type === 'focus') hold('outer', event.focused);
       else if (event.type === 'typing') agentInput.setTyping('outer', event.typing);
       else if (event.type === 'stray-key') agentInput.returnKey(event);
-      else if (event.type === 'keyboard-free') void keyboard.giveBack();
+      else if (event.type === 'button-focus') apply(event);
+      // The outer page also has the focus for a moment while the app moves it.
+      else if (event.type === 'unused-focus' && !state.isMoving) void keyboard.giveBack();
     },
     async setUsedByAgent(view, isUsedByAgent) {
       const own = [...pages].filter((page) => page.view === view);
@@ -234,30 +238,24 @@ export function createWindowKeyboard({
       if (!isUsedByAgent) await Promise.all(own.map((page) => page.run('reportFocus()')));
     },
     leave(view) {
-      const wasUsers = view === userView() && view !== ownView;
-      apply({ type: 'leave', view });
-      if (wasUsers) void keyboard.giveBack();
+      const wasUsers = view === state.user;
+      apply({ type: 'hide', view });
+      if (wasUsers) void giveBack();
     },
     isUsers: (view) => view === userView(),
     give: (view) =>
       enqueue(() => {
-        apply({ type: 'press', page: receiverIn(view) ?? unknownPage(view) });
+        apply({ type: 'press', view });
         return agentInput.holdKeys(moveToUser);
       }),
-    giveBack: (work) =>
-      enqueue(async () => {
-        await agentInput.holdKeys(moveToUser);
-        if (work) await waitAtMost(RESPONSE_TIMEOUT_MS, work());
-      }),
+    giveBack(work) {
+      apply({ type: 'leave-buttons' });
+      return giveBack(work);
+    },
     sendInput: agentInput.send,
     expectFocus() {
       isInBackground ||= holders.size === 0;
     },
   };
   return keyboard;
-}
-
-/** Stands for the page of a view that shows none yet. */
-function unknownPage(view: View): ConnectedPage {
-  return { view, isFrame: false, run: async () => {} };
 }

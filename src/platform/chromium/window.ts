@@ -63,10 +63,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
   const contextMenus = createSignal<[ContextMenuRequest]>(onListenerError);
   const geometry = createWindowGeometry({ opening, browser, options, onListenerError });
   const focus = createWindowFocus({ checkParts: checkFocus, onListenerError });
-  const keyboard = createWindowKeyboard({
-    ownView: opening.then(({ mainView }) => mainView),
-    focus,
-  });
+  const keyboard = createWindowKeyboard({ opening, focus });
   const windowButtons: Readonly<Record<WindowButton, () => void>> = {
     minimize: geometry.minimize,
     maximize: geometry.toggleMaximized,

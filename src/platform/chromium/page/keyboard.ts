@@ -17,9 +17,11 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
   const restoreFocus = followFocus((focused) => report({ type: 'focus', focused }));
   followPresses(report);
   reportTyping((typing) => report({ type: 'typing', typing }));
+  const onKey = (event: KeyboardEvent) => event.isTrusted && report({ type: 'key' });
+  // The Tab key is pressed in one page, and released in the one to which it leads.
+  addEventListener('keyup', (event) => event.key === 'Tab' && onKey(event), { capture: true });
   const interception = createKeyInterception((key) => report({ type: 'stray-key', ...key }));
   // Added after the interception, because a key that the page never sees says nothing about the user.
-  const onKey = (event: KeyboardEvent) => event.isTrusted && report({ type: 'key' });
   addEventListener('keydown', onKey, { capture: true });
   return {
     ...interception,

@@ -52,10 +52,22 @@ document.body.replaceChildren(dragStrip, pageControls, controls);
 if (options.menuButton) controls.append(createMenuButton(() => sendOuterEvent({ type: 'menu' })));
 if (options.windowButtons) controls.append(createWindowButtons());
 
-// This also happens when the window itself receives the focus.
+// After a click on a button, the user continues to type where they were.
+controls.addEventListener('mousedown', (event) => event.preventDefault());
+let focusedButton: HTMLElement | undefined;
+controls.addEventListener('focusin', ({ target }) => {
+  if (!(target instanceof HTMLElement) || target.closest('dialog')) return;
+  focusedButton = target;
+  sendOuterEvent({ type: 'button-focus' });
+});
+// This also happens when the window itself receives the focus. The browser focuses a button or the next
+// view only after this event.
 addEventListener('focus', () => {
-  if (!document.querySelector('dialog:modal') && !inPageDialog(document.activeElement))
-    sendOuterEvent({ type: 'keyboard-free' });
+  setTimeout(() => {
+    const isUnused = document.activeElement?.matches('body, controlledframe');
+    if (isUnused && document.hasFocus() && !document.querySelector('dialog:modal'))
+      sendOuterEvent({ type: 'unused-focus' });
+  });
 });
 // A page can take the focus from a message or menu that has just opened over it: because it
 // received the focus a moment ago, or because of a quick second click. The timer waits for the end
@@ -65,8 +77,8 @@ addEventListener('blur', () => {
     const modal = document.querySelector<HTMLElement>('dialog:modal');
     const buttons = [...(modal?.querySelectorAll('button') ?? [])];
     // A user who switches to another program returns to the same button.
-    const focusedButton = buttons.find((button) => button === document.activeElement);
-    const target = focusedButton ?? buttons.find(({ autofocus }) => autofocus) ?? modal;
+    const current = buttons.find((button) => button === document.activeElement);
+    const target = current ?? buttons.find(({ autofocus }) => autofocus) ?? modal;
     // This document still considers the element focused, and would otherwise ignore `focus()`.
     target?.blur();
     target?.focus();
@@ -156,11 +168,10 @@ const operations: OuterOperations = {
       }),
     );
   },
-  async showMenu(rows, position) {
+  focusButton: () => focusedButton?.focus({ focusVisible: true }),
+  showMenu(rows, position) {
     forgetFocus();
-    const chosen = await showMenu(controls, rows, position);
-    sendOuterEvent({ type: 'keyboard-free' });
-    return chosen;
+    return showMenu(controls, rows, position);
   },
   async showMessage(message) {
     const dialog = createMessageDialog(message);
@@ -171,7 +182,7 @@ const operations: OuterOperations = {
     const choice = await dialog.clickedButton;
     dialog.element.remove();
     updateThemeColor();
-    sendOuterEvent({ type: 'keyboard-free' });
+    sendOuterEvent({ type: 'unused-focus' });
     return choice;
   },
   async showMessageAlone(message, colors) {

@@ -75,7 +75,7 @@ export function createViewDialogs(
   function close(hadFocus = shown?.cover.contains(document.activeElement)): void {
     shown?.cover.remove();
     shown = undefined;
-    if (hadFocus) sendOuterEvent({ type: 'keyboard-free' });
+    if (hadFocus) sendOuterEvent({ type: 'unused-focus' });
   }
 
   function updatePosition(): void {

@@ -37,11 +37,7 @@ export function createWindowButtons(): HTMLElement {
 function createButton(name: WindowButton): HTMLElement {
   const button = document.createElement('button');
   button.className = `window-button ${name}`;
-  button.addEventListener('click', () => {
-    sendOuterEvent({ type: 'window-button', name });
-    // The user continues to type where they were.
-    sendOuterEvent({ type: 'keyboard-free' });
-  });
+  button.addEventListener('click', () => sendOuterEvent({ type: 'window-button', name }));
   return button;
 }
 
