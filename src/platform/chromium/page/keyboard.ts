@@ -5,7 +5,7 @@ import { reportTyping } from './typing.ts';
 
 /** Time for the focus to arrive. It involves several processes, and a window may never get it. */
 const FOCUS_TIMEOUT_MS = 400;
-/** Time for the page to be drawn twice. An invisible page is not drawn. */
+/** Time for the page to be drawn. An invisible page is not drawn. */
 const DRAWING_TIMEOUT_MS = 100;
 
 /**
@@ -17,6 +17,7 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
   const restoreFocus = followFocus((focused) => report({ type: 'focus', focused }));
   followPresses(report);
   reportTyping((typing) => report({ type: 'typing', typing }));
+  addEventListener('focus', ({ isTrusted }) => isTrusted && claimInputMethod());
   const onKey = (event: KeyboardEvent) => event.isTrusted && report({ type: 'key' });
   // The Tab key is pressed in one page, and released in the one to which it leads.
   addEventListener('keyup', (event) => event.key === 'Tab' && onKey(event), { capture: true });
@@ -103,24 +104,25 @@ function followPresses(report: (report: KeyboardReport) => void): void {
 }
 
 /**
- * Connects the user's input method with the focused field. Otherwise, it would go on writing into the
- * field that the agent has used in another page, because the browser only learns of changed fields.
- * So this changes a property that only matters to keyboards on a screen. Unlike `blur` and `focus`,
- * the page does not notice that, and a half-typed date goes on where it was.
+ * Values of `autocapitalize`, which only matters to phones. There are three, because two changes
+ * before the page is drawn must not cancel each other out.
+ */
+const CAPITALIZATIONS = ['words', 'none', 'sentences'];
+
+/**
+ * Connects the user's input method with the focused field. The browser only does that when the page
+ * reports a field that differs from its last report. So it would miss a field that had the focus
+ * before its page, and one to which the user returns. Unlike `blur` and `focus`, the page does not
+ * notice this, and a half-typed date goes on where it was.
  */
 async function claimInputMethod(): Promise<void> {
   const field = focusedElement();
   if (!isTextField(field)) return;
-  const hint = field.getAttribute('enterkeyhint');
-  field.setAttribute('enterkeyhint', hint === 'done' ? 'next' : 'done');
-  await drawn();
-  if (hint === null) field.removeAttribute('enterkeyhint');
-  else field.setAttribute('enterkeyhint', hint);
-}
-
-function drawn(): Promise<unknown> {
-  return new Promise((resolve) => {
-    requestAnimationFrame(() => requestAnimationFrame(resolve));
+  const next = CAPITALIZATIONS.indexOf(field.autocapitalize) + 1;
+  field.autocapitalize = CAPITALIZATIONS[next % CAPITALIZATIONS.length] ?? '';
+  // The page reports its field when it is drawn.
+  await new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve));
     setTimeout(resolve, DRAWING_TIMEOUT_MS);
   });
 }
