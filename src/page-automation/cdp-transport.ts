@@ -1,3 +1,4 @@
+import type { Deadline } from '../common/deadline.ts';
 import type { Unsubscribe } from '../common/signal.ts';
 
 /** A page that can be controlled with the DevTools protocol. */
@@ -27,12 +28,12 @@ export interface CdpTransport {
   attach(targetId: string, signal?: AbortSignal): Promise<void>;
   /** Resolves also if the page is gone. */
   detach(targetId: string): Promise<void>;
-  /** Sends a command without a timeout. A command that was sent cannot be cancelled. */
+  /** Sends a command. A command that was sent cannot be cancelled. */
   send(
     targetId: string,
     method: string,
     parameters?: object,
-    signal?: AbortSignal,
+    deadline?: Deadline,
   ): Promise<Readonly<Record<string, unknown>>>;
   subscribe(listener: (event: CdpEvent) => void): Unsubscribe;
 }

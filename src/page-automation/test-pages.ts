@@ -143,7 +143,7 @@ function createHost(devTools: DevTools, page: AutomatedPage): GuestHost {
     settleMs: SETTLE_MS,
     async command(_tab, method, parameters, signal) {
       signal.throwIfAborted();
-      return Object(await devTools.send(method, withoutNulls(parameters), signal));
+      return Object(await devTools.send(method, withoutNulls(parameters), { signal }));
     },
     pageInfo,
     assertRendering() {},
@@ -153,7 +153,7 @@ function createHost(devTools: DevTools, page: AutomatedPage): GuestHost {
       return { ...pageInfo(tab), ...(tab.blocked && { note: tab.blocked }) };
     },
     pause: (milliseconds, signal) => sleep(milliseconds, undefined, { signal }),
-    within: (call, signal) => call(signal),
+    within: (call, signal) => call({ signal }),
     highRiskRequest: async () => undefined,
     assertConfirmed: async () => undefined,
     catchFileDialog: (_tab, click) => interceptFileDialog(page, click, { willAnswer: true }),

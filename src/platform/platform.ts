@@ -1,3 +1,4 @@
+import type { Deadline } from '../common/deadline.ts';
 import type { KeyModifier, KeyPress } from '../common/keys.ts';
 import type { Bilingual } from '../common/language.ts';
 import { describePageUrl } from '../common/page-address.ts';
@@ -510,8 +511,8 @@ export interface Guest {
    * text waits while they type. `lastCheck` is called immediately before the input; if it rejects,
    * nothing is typed.
    */
-  insertText(text: string, lastCheck?: () => Promise<void>): Promise<void>;
-  press(key: KeyPress, lastCheck?: () => Promise<void>): Promise<void>;
+  insertText(text: string, lastCheck?: () => Promise<void>, deadline?: Deadline): Promise<void>;
+  press(key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline): Promise<void>;
   /**
    * Call with a clipboard while the agent works in the page, and with undefined while the user does.
    * The page then behaves as if it had the focus, and copies and pastes with that clipboard instead
@@ -570,10 +571,10 @@ export interface CaptureOptions {
 /** A separate DevTools connection to the page. */
 export interface DevTools {
   /**
-   * Sends a command. Input commands are queued with other input in the window and leave the
-   * keyboard focus to the user. If the signal fires first, the command is not sent.
+   * Sends a command. Input commands wait while the user types elsewhere in the window, and leave the
+   * keyboard focus to them.
    */
-  send(method: string, parameters?: object, signal?: AbortSignal): Promise<unknown>;
+  send(method: string, parameters?: object, deadline?: Deadline): Promise<unknown>;
   onEvent(listener: (method: string, parameters: unknown) => void): Unsubscribe;
   /** Called when the connection has ended: with the page, by the browser, or after `close`. */
   onClosed(listener: () => void): Unsubscribe;

@@ -1,3 +1,4 @@
+import type { Deadline } from '../../common/deadline.ts';
 import type {
   ActionArguments,
   ActionContext,
@@ -39,11 +40,10 @@ export interface GuestHost extends PageHost {
   /** Resolves after this time, or rejects with the signal's reason. */
   pause(milliseconds: number, signal: AbortSignal): Promise<void>;
   /**
-   * Limits the time of a call to the guest. The signal that the call gets also fires on the
-   * timeout.
+   * Limits the time of a call to the guest. Pass the deadline on, so that nothing is sent after it.
    */
   within<Result>(
-    call: (limited: AbortSignal) => Promise<Result>,
+    call: (deadline: Deadline) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result>;
   /**

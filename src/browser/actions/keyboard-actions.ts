@@ -79,11 +79,8 @@ function keyboardOf(context: ActionContext<GuestHost, GuestTab>): PageKeyboard {
   const { host, tab, signal } = context;
   return {
     insertText: (element, text) =>
-      sendInputTo(
-        context,
-        element,
-        undefined,
-        bounded(host, (lastCheck) => tab.guest.insertText(text, lastCheck), signal),
+      sendInputTo(context, element, undefined, (lastCheck) =>
+        host.within((deadline) => tab.guest.insertText(text, lastCheck, deadline), signal),
       ),
     press: (element, key) => pressOn(context, element, key),
   };
@@ -95,25 +92,7 @@ function pressOn(
   key: KeyPress,
 ): Promise<void> {
   const { host, tab, signal } = context;
-  const send = bounded(host, (lastCheck) => tab.guest.press(key, lastCheck), signal);
-  return element ? sendInputTo(context, element, key.key, send) : send(async () => {});
-}
-
-/**
- * Limits the time of an input, which waits until the user pauses typing. After the timeout, the
- * input is no longer sent.
- */
-function bounded(
-  host: GuestHost,
-  send: (lastCheck: CheckFocus) => Promise<void>,
-  signal: AbortSignal,
-): (lastCheck: CheckFocus) => Promise<void> {
-  return (lastCheck) =>
-    host.within((limited) => {
-      const check = async () => {
-        limited.throwIfAborted();
-        await lastCheck();
-      };
-      return send(check);
-    }, signal);
+  const send = (lastCheck?: CheckFocus) =>
+    host.within((deadline) => tab.guest.press(key, lastCheck, deadline), signal);
+  return element ? sendInputTo(context, element, key.key, send) : send();
 }

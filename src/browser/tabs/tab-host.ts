@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
+import type { Deadline } from '../../common/deadline.ts';
 import { errorClassOf } from '../../common/errors.ts';
 import { withTimeout } from '../../common/with-timeout.ts';
 import type { AgentBrowserLog, SiteRuleStore } from '../../page-automation/index.ts';
@@ -41,12 +42,26 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
   const { commandTimeoutMs, navigationTimeoutMs, settleMs, log } = options;
   const timeoutError = () =>
     new AgentBrowserError('timeout', 'the page did not respond in time; try again.');
+  const userBusyError = () =>
+    new AgentBrowserError(
+      'unavailable',
+      `the user is typing or has a menu open in the ${BRAND_SHORT_NAME} window, so the page did not get the last input. Call browser_snapshot to see what is done, and try the rest again later.`,
+    );
 
   function within<Result>(
-    call: (limited: AbortSignal) => Promise<Result>,
+    call: (deadline: Deadline) => Promise<Result>,
     signal: AbortSignal,
   ): Promise<Result> {
-    return withTimeout({ milliseconds: commandTimeoutMs, exceeded: timeoutError, signal }, call);
+    let awaited: 'user' | 'page' = 'page';
+    const exceeded = () => (awaited === 'user' ? userBusyError() : timeoutError());
+    const limit = { milliseconds: commandTimeoutMs, exceeded, signal };
+    return withTimeout(limit, (limited, restartTimeout) => {
+      const waitFor = (whom: typeof awaited) => {
+        if (whom !== awaited) restartTimeout();
+        awaited = whom;
+      };
+      return call({ signal: limited, waitFor });
+    });
   }
 
   function pageInfo(tab: AgentTab) {
@@ -98,9 +113,9 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     async command(tab: AgentTab, method, parameters, signal) {
       if (isTabGone(tab)) throw pageLost();
       const { cdp, target } = tab;
-      const send = async (limited: AbortSignal) => {
-        if (!cdp.isAttached(target)) await attach(tab, limited);
-        return cdp.send(target, method, parameters, limited);
+      const send = async (deadline: Deadline) => {
+        if (!cdp.isAttached(target)) await attach(tab, deadline.signal);
+        return cdp.send(target, method, parameters, deadline);
       };
       return within(send, signal);
     },

@@ -37,10 +37,10 @@ export function createWebviewCdpTransport(guest: Guest): CdpTransport {
     async detach(id) {
       if (id === targetId) devTools?.close();
     },
-    async send(id, method, parameters, signal) {
-      check(id, signal);
+    async send(id, method, parameters, deadline) {
+      check(id, deadline?.signal);
       if (!devTools) throw new Error('the page is not attached');
-      return Object(await devTools.send(method, parameters, signal));
+      return Object(await devTools.send(method, parameters, deadline));
     },
     subscribe: events.subscribe,
   });

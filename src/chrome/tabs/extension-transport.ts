@@ -44,11 +44,11 @@ export function createExtensionCdpTransport(connection: ChromeConnection): CdpTr
       if (!attached.delete(targetId) || connection.closed) return;
       await connection.request('debugger.detach', { tabId: tabIdOf(targetId) }).catch(() => {});
     },
-    async send(targetId, method, params, signal) {
+    async send(targetId, method, params, deadline) {
       const tabId = tabIdOf(targetId);
       if (!attached.has(targetId)) throw new Error('debugger is not attached');
       const command = { tabId, method, ...(params && { params }) };
-      return Object(await connection.request('debugger.send', command, signal));
+      return Object(await connection.request('debugger.send', command, deadline?.signal));
     },
     subscribe: events.subscribe,
   });

@@ -146,7 +146,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
   ): Promise<Readonly<Record<string, unknown>>> {
     const { cdp, target, tabId, link } = tab;
     if (/^(Input|Page\.navigate)/.test(method)) servicesOf(link).dialogs.expectLeaving(target);
-    const command = () => cdp.send(target, method, parameters, signal);
+    const command = () => cdp.send(target, method, parameters, { signal });
     const run = () =>
       method.startsWith('Input.') ? operations.agentInput(tabId, command) : command();
     const { type } = Object(parameters);

@@ -427,6 +427,30 @@ test("clicks quickly while the user types, and keeps the user's keys in their pa
   assert.deepEqual([await inGuest(), await evaluate(devTools, 'heard')], ['', []]);
 });
 
+/** Checks that an input of the agent waits for the user, and that nothing arrives after its deadline. */
+async function assertWaitsForUser({ guest, inGuest }: Awaited<ReturnType<typeof openFields>>) {
+  const { promise: awaited, resolve: waitFor } = Promise.withResolvers<string>();
+  const ending = new AbortController();
+  const late = guest.insertText('late', undefined, { signal: ending.signal, waitFor });
+  assert.equal(await Promise.race([awaited, late]), 'user');
+  // A wait for a page that reports nothing ends sooner.
+  await sleep(1500);
+  ending.abort(new Error('The time is over.'));
+  await assert.rejects(late, /The time is over/);
+  assert.equal(await inGuest(), '');
+}
+
+test('types nothing after its deadline while the user writes a word', async (t) => {
+  const fields = await openFields(t, browser.openFor(t));
+  const keyboard = await openPage(browser.profileDirectory, 'webview');
+  t.after(keyboard.close);
+  const key = { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 };
+  const composition = { text: 'ni', selectionStart: 2, selectionEnd: 2 };
+  await keyboard.send('Input.dispatchKeyEvent', key);
+  await keyboard.send('Input.imeSetComposition', composition);
+  await assertWaitsForUser(fields);
+});
+
 test("tells the user's keys from the text that the agent types", async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);
@@ -530,24 +554,24 @@ test("copies and pastes for the agent without touching the user's clipboard", as
   assert.deepEqual(await agent.pastes(), [secret, secret]);
 });
 
-test('never closes a message to the user by a key of the agent', async (t) => {
+test('lets the agent wait while a message to the user is open', async (t) => {
   const window = browser.openFor(t);
-  const { guest, inGuest } = await openFields(t, window);
+  const fields = await openFields(t, window);
+  const outer = await openPage(browser.profileDirectory, 'app');
+  t.after(outer.close);
   const message = { title: '', message: 'Erase?', detail: '', buttons: ['No', 'Yes'] };
   const answered = browser.host.showMessage(
     { ...message, defaultIndex: 1, cancelIndex: 0 },
     window,
   );
-  await assert.rejects(
-    eventually(async () => {
-      await guest.press({ key: 'Enter', modifiers: [], text: '\r' });
-      return false;
-    }),
-    /keyboard/,
+  await eventually(
+    async () => (await outer.evaluate(`document.querySelector('dialog:modal') !== null`)) === true,
   );
-  assert.equal(await inGuest(), '');
-  window.close();
+  const pressed = fields.guest.press({ key: 'Enter', modifiers: [], text: '\r' });
+  await assertWaitsForUser(fields);
+  await outer.evaluate(`document.querySelector('dialog:modal button').click()`);
   assert.equal(await answered, 0);
+  await pressed;
 });
 
 test("blocks the browser's shortcuts in frames of other sites", async (t) => {

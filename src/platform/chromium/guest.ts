@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Deadline } from '../../common/deadline.ts';
 import { describeError } from '../../common/errors.ts';
 import { describeKey, type KeyPress, lastKeyOf } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
@@ -204,11 +205,12 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
 
   function sendInput<Result>(
     send: () => Promise<Result>,
-    lastCheck: (() => Promise<void>) | undefined,
-    options: InputOptions = {},
+    options: InputOptions,
+    lastCheck?: () => Promise<void>,
   ): Promise<Result> {
     const checkAndSend = async () => {
       if (lastCheck) await withTimeout(LAST_CHECK_TIMEOUT, lastCheck);
+      options.deadline?.signal.throwIfAborted();
       return send();
     };
     return dialogs.during(() => keyboard.sendInput(view, checkAndSend, options));
@@ -219,7 +221,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     const ended = createSignal<[]>(onListenerError);
     void own.ended.then(ended.emit);
     return Object.freeze({
-      send(method: string, parameters: object = {}, signal?: AbortSignal) {
+      send(method: string, parameters: object = {}, deadline?: Deadline) {
         const send = () => own.sendAny(method, parameters);
         const { type, key, clickCount } = Object(parameters);
         // "mousePressed" is the only mouse event that moves the focus. Later ones must not wait for
@@ -228,8 +230,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
         const needsFocus = clicks || (method.startsWith('Input.') && !/^mouse/.test(type));
         if (method.startsWith('Input.')) keyboard.expectFocus();
         if (!needsFocus) return dialogs.during(send);
-        const lastCheck = async () => signal?.throwIfAborted();
-        return sendInput(send, lastCheck, { key, clicks, isUrgent: clickCount > 1 });
+        return sendInput(send, { deadline, key, clicks, isUrgent: clickCount > 1 });
       },
       onEvent: own.onAny.bind(own),
       onClosed: ended.subscribe,
@@ -337,7 +338,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     focus: () => void keyboard.give(view),
     close: () => view.close(),
 
-    async insertText(text: string, lastCheck?: () => Promise<void>) {
+    async insertText(text: string, lastCheck?: () => Promise<void>, deadline?: Deadline) {
       const key = lastKeyOf(text);
       const insert = async () => {
         await session.send('Input.insertText', { text });
@@ -345,10 +346,10 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
         // Many pages react to text only when a key is released.
         await session.send('Input.dispatchKeyEvent', { ...describeKey(key, []), type: 'keyUp' });
       };
-      await sendInput(insert, lastCheck, { releasedKey: key });
+      await sendInput(insert, { deadline, releasedKey: key }, lastCheck);
     },
-    press: (key: KeyPress, lastCheck?: () => Promise<void>) =>
-      sendInput(() => sendKeyPress(session, key), lastCheck, { key: key.key }),
+    press: (key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline) =>
+      sendInput(() => sendKeyPress(session, key), { deadline, key: key.key }, lastCheck),
     setAgentClipboard(separate: SeparateClipboard | undefined) {
       unsubscribeClipboard();
       clipboard = separate;

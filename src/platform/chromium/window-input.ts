@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createQueue, type Queue } from '../../common/queue.ts';
+import type { Deadline } from '../../common/deadline.ts';
+import type { Queue } from '../../common/queue.ts';
 import { waitAtMost } from '../../common/wait.ts';
 import type { ExpectedKeys, InterceptedKey } from './bridge-channel.ts';
 import type { ConnectedPage } from './documents.ts';
@@ -7,8 +8,6 @@ import { sendKeyPress } from './send-key-press.ts';
 import type { View } from './view.ts';
 import type { KeyboardFrames } from './window-keyboard.ts';
 
-/** Longest wait for a pause in the user's typing, such as in the middle of a Chinese word. */
-const PAUSE_TIMEOUT_MS = 60_000;
 /** A page that reports typing, and then nothing for this time, hangs. */
 const TYPING_REPORT_TIMEOUT_MS = 1000;
 /** Timeout for a page to process an input while it has the focus. */
@@ -25,9 +24,9 @@ const FOCUS_MOVE_MS = 500;
  * Sends keys and clicks of the agent to the views of one window.
  *
  * The browser sends each key to the view that has the focus, and a click moves the focus. So the
- * view borrows the keyboard for the few milliseconds of each input. Inputs go one at a time, when the
- * user pauses typing elsewhere in the window, or at the latest after a timeout. Keys that the user
- * presses meanwhile are intercepted, and then sent to the user's page in their order.
+ * view borrows the keyboard for the few milliseconds of each input. An input waits until the user
+ * pauses typing elsewhere in the window. Keys that the user presses meanwhile are intercepted, and
+ * then sent to the user's page in their order.
  */
 export interface AgentInput {
   send<Result>(view: View, input: () => Promise<Result>, options?: InputOptions): Promise<Result>;
@@ -48,6 +47,8 @@ type KeyReceiver = Pick<View, 'session'>;
 type TypedPage = ConnectedPage | 'outer';
 
 export interface InputOptions {
+  /** Without a deadline, the input waits as long as the user types. */
+  readonly deadline?: Deadline | undefined;
   /** Name of the key, if the input is a key press. */
   readonly key?: string;
   /** Name of the key that is only released, after a text. */
@@ -61,7 +62,7 @@ const NO_KEYS: ExpectedKeys = { pressed: [] };
 
 export function createAgentInput({
   views,
-  enqueue: enqueueMove,
+  enqueue,
   lend,
   giveBack,
   userView,
@@ -83,7 +84,6 @@ export function createAgentInput({
   /** Pages in which the user types. */
   const typing = new Set<TypedPage>();
   let typingReport = Promise.withResolvers<void>();
-  const enqueue = createQueue();
   let isIntercepting = false;
   let releasedAt = Number.NEGATIVE_INFINITY;
   let ownKey: string | undefined;
@@ -94,12 +94,13 @@ export function createAgentInput({
   const isTypingElsewhere = (view: View) =>
     [...typing].some((page) => page === 'outer' || page.view !== view);
 
-  async function untilPause(view: View, deadline: number): Promise<void> {
+  async function untilPause(view: View, deadline: Deadline | undefined): Promise<void> {
     while (isTypingElsewhere(view)) {
+      deadline?.waitFor?.('user');
       const timeout = sleep(TYPING_REPORT_TIMEOUT_MS, 'timeout', { ref: false });
       const outcome = await Promise.race([typingReport.promise, timeout]);
       if (outcome === 'timeout') typing.clear();
-      if (performance.now() > deadline) return;
+      deadline?.signal.throwIfAborted();
     }
   }
 
@@ -163,14 +164,14 @@ export function createAgentInput({
   }
 
   return {
-    async send(view, input, { key, releasedKey, clicks = false, isUrgent = false } = {}) {
-      const deadline = performance.now() + PAUSE_TIMEOUT_MS;
+    async send(view, input, { deadline, key, releasedKey, clicks = false, isUrgent = false } = {}) {
       const expected = { pressed: key === undefined ? [] : [key], released: releasedKey };
       /** Returns undefined if the user has begun to type. */
       const sendNow = async () => {
         // An input method also receives keys that are intercepted.
-        if (!isUrgent && isTypingElsewhere(view) && performance.now() < deadline) return;
+        if (!isUrgent && isTypingElsewhere(view)) return;
         return lend(view, clicks, async () => {
+          deadline?.waitFor?.('page');
           const result = input();
           await waitAtMost(INPUT_TIMEOUT_MS, result);
           // All further keys are the user's. Besides, the page has reported by then what the input
@@ -180,17 +181,14 @@ export function createAgentInput({
           return { result };
         });
       };
-      const { result } = await enqueue(async () => {
-        for (;;) {
-          if (!isUrgent) await untilPause(view, deadline);
-          const sent = await enqueueMove(() => {
-            ownKey = key;
-            return whileIntercepting(view, expected, sendNow);
-          });
-          if (sent) return sent;
-        }
-      });
-      return result;
+      for (;;) {
+        if (!isUrgent) await untilPause(view, deadline);
+        const sent = await enqueue(() => {
+          ownKey = key;
+          return whileIntercepting(view, expected, sendNow);
+        });
+        if (sent) return sent.result;
+      }
     },
     setTyping(page, isTyping) {
       if (isTyping) typing.add(page);

@@ -100,7 +100,10 @@ addEventListener('keydown', (event) => {
   event.preventDefault();
   if (isInDialog) sendOuterEvent({ type: 'key', pressed: pressedKey(event) });
 });
-reportTyping((typing) => sendOuterEvent({ type: 'typing', typing }));
+const reportOpened = reportTyping(
+  (typing) => sendOuterEvent({ type: 'typing', typing }),
+  () => document.querySelector('dialog:modal') !== null,
+);
 const refuseZoom = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
@@ -171,6 +174,7 @@ const operations: OuterOperations = {
   focusButton: () => focusedButton?.focus({ focusVisible: true }),
   showMenu(rows, position) {
     forgetFocus();
+    reportOpened();
     return showMenu(controls, rows, position);
   },
   async showMessage(message) {
@@ -178,6 +182,7 @@ const operations: OuterOperations = {
     document.body.append(dialog.element);
     forgetFocus();
     dialog.element.showModal();
+    reportOpened();
     updateThemeColor();
     const choice = await dialog.clickedButton;
     dialog.element.remove();

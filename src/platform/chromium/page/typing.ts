@@ -14,8 +14,14 @@ const COMPOSITION_PAUSE_MS = 60_000;
 const DATE_PAUSE_MS = 10_000;
 const DATE_FIELDS = '[type=date], [type=time], [type=month], [type=week], [type=datetime-local]';
 
-/** Reports each key that the user types in the page, and each pause. */
-export function reportTyping(report: (typing: boolean) => void): void {
+/**
+ * Reports each key that the user types in the page, and each pause. Returns a function to call when
+ * something opens that `isOpen` finds, such as a menu. The user counts as typing until it closes.
+ */
+export function reportTyping(
+  report: (typing: boolean) => void,
+  isOpen: () => boolean = () => false,
+): () => void {
   let isComposing = false;
   let usesInputMethod = false;
   let typedAt = 0;
@@ -30,7 +36,7 @@ export function reportTyping(report: (typing: boolean) => void): void {
     report(true);
     clearTimeout(timer);
     timer = setTimeout(() => {
-      if (performance.now() - typedAt < pause()) update();
+      if (isOpen() || performance.now() - typedAt < pause()) update();
       else report(false);
     }, PAUSE_MS);
   };
@@ -45,4 +51,5 @@ export function reportTyping(report: (typing: boolean) => void): void {
   };
   for (const name of ['keydown', 'compositionstart', 'compositionend'])
     addEventListener(name, onTyping, { capture: true });
+  return update;
 }
