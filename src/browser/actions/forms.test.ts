@@ -27,6 +27,13 @@ const FORMS: Readonly<Record<string, Form>> = {
     open: { answer: 'Tea Ltd.' },
     secret: [],
   },
+  'a login that becomes a sign-up with the same fields': {
+    html: '<label for=field>Password</label><input id=field type=password>',
+    typed: {},
+    change: 'document.querySelector("label").textContent = "Last name"; field.type = "text"',
+    open: { field: 'Lee' },
+    secret: [],
+  },
   'a login that shows the password': {
     html: `<input id=user><input id=password type=password>
       <button type=button onclick="password.type = 'text'">Show</button>`,

@@ -121,6 +121,15 @@ test('remembers a password that the user changes while the page shows it', async
   assert.match(await read(page), /textbox .*: "••••••"/);
 });
 
+test('masks a password that the user types after pressing "Show"', async () => {
+  const page = await pages.open('<label>Password <input type=password id=field></label>');
+  await read(page);
+  await page.evaluate('field.type = "text"');
+  await type(page, 'field', 'abc');
+  await type(page, 'field', 'def');
+  assert.match(await read(page), /textbox .*: "••••••"/);
+});
+
 test('masks a password wherever the page shows it', async () => {
   const page = await pages.open(`<input type=password id=first><input type=password id=second>
     <table><tr><td id=cell></td></tr></table>

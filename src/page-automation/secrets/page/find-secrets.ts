@@ -8,7 +8,7 @@ declare const secretFields: typeof SecretFields;
  * show them. `closedNodes` are those in closed components, which cannot be found otherwise.
  */
 export function findSecrets(...closedNodes: readonly Node[]) {
-  const { hidden, passwords, isTextField, isPasswordField, isSecret } = secretFields();
+  const { remember, passwords, isTextField, isPasswordField, isSecret } = secretFields();
   const roots = [document, ...closedNodes].map((node) => node.getRootNode());
   const trees = new Set(roots as (Document | ShadowRoot)[]);
   const elements: Element[] = [];
@@ -20,10 +20,7 @@ export function findSecrets(...closedNodes: readonly Node[]) {
       if (contentDocument) trees.add(contentDocument);
     }
   }
-  // The page may show their texts later.
-  for (const field of elements.filter(isPasswordField)) {
-    if (field.value !== '') hidden.set(field, field.value);
-  }
+  elements.filter(isPasswordField).forEach(remember);
   const fields = new Set(elements.filter(isSecret));
   const known = passwords();
   const passwordsIn = (element: Element) => {

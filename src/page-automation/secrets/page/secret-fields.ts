@@ -4,7 +4,7 @@ declare global {
 }
 
 interface KnownPasswords {
-  /** The text that each field last hid from the user. */
+  /** The text that each field last hid from the user, or what it asked for while it was empty. */
   readonly hidden: WeakMap<Element, string>;
   /** The text that the user last typed into each password field. */
   readonly typed: Map<Element, string>;
@@ -43,9 +43,28 @@ export function secretFields() {
     // The style of an element that is not part of the page is empty.
     !['', 'none'].includes(getComputedStyle(field).getPropertyValue('-webkit-text-security'));
 
-  /** Returns true if the field hides its text, or did so before the page showed it. */
+  const namesOf = (field: TextField) =>
+    ['name', 'id', 'aria-label', 'placeholder']
+      .map((name) => field.getAttribute(name) ?? '')
+      .join(' ');
+
+  /** Returns the text of a field, or what it asks for if it is empty. */
+  const contentOf = (field: TextField) => {
+    const labels = Array.from(field.labels ?? [], ({ textContent }) => textContent);
+    return field.value || [namesOf(field), ...labels].join(' ');
+  };
+
+  /**
+   * Returns true if the field hides its text, or did so before the page showed it. Many pages reuse
+   * the element for their next question, which changes what it contains.
+   */
   const isPasswordField = (element: Element): element is TextField =>
-    isTextField(element) && (hidesText(element) || hidden.get(element) === element.value);
+    isTextField(element) &&
+    // Finding the labels of all fields would take seconds on a page with thousands of them.
+    (hidesText(element) || (hidden.has(element) && hidden.get(element) === contentOf(element)));
+
+  /** Call for each password field, because the page may show its text later. */
+  const remember = (field: TextField) => hidden.set(field, contentOf(field));
 
   /** Returns true if the element is a field for a password or a verification code. */
   function isSecret(element: Element): boolean {
@@ -54,11 +73,8 @@ export function secretFields() {
     // Lists of options often have "new-password", only to turn off the browser's suggestions.
     const isList = element.matches('[role=combobox], [readonly]');
     const purposes = isList ? /current-password|one-time-code/i : /password|one-time-code/i;
-    const words = ['name', 'id', 'aria-label', 'placeholder']
-      .map((name) => element.getAttribute(name) ?? '')
-      .join(' ');
     const purpose = element.getAttribute('autocomplete') ?? '';
-    return purposes.test(purpose) || CODE_WORDS.some((code) => code.test(words));
+    return purposes.test(purpose) || CODE_WORDS.some((code) => code.test(namesOf(element)));
   }
 
   /** Returns the passwords that must be masked wherever the page shows them. */
@@ -75,5 +91,5 @@ export function secretFields() {
     );
   }
 
-  return { hidden, typed, passwords, isTextField, isPasswordField, isSecret, hideSecrets };
+  return { typed, remember, passwords, isTextField, isPasswordField, isSecret, hideSecrets };
 }

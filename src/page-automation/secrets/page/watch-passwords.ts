@@ -5,7 +5,7 @@ declare const secretFields: typeof SecretFields;
 
 /** Remembers the passwords that the user types, also when they correct one that the page shows. */
 export function watchPasswords(): void {
-  const { hidden, typed, isPasswordField } = secretFields();
+  const { remember, typed, isPasswordField } = secretFields();
   /** The password field that is about to change. */
   let edited: Element | undefined;
   const watch = (event: Event) => {
@@ -14,7 +14,7 @@ export function watchPasswords(): void {
     if (event.type === 'beforeinput') {
       edited = isPassword ? field : undefined;
     } else if (isPassword || field === edited) {
-      hidden.set(field, field.value);
+      remember(field);
       typed.set(field, field.value);
     }
   };
