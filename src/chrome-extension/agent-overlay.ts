@@ -175,6 +175,8 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     if (!confirm || !isNew) return;
     card.dataset.id = confirm.id;
     changedAt = performance.now();
+    // In full screen, only the page's full-screen element takes clicks.
+    document.exitFullscreen().catch(() => {});
     setText(title, confirm.text.title);
     // The user must see what they allow. The titles of all other actions contain it.
     setText(input, confirm.action === 'type' ? confirm.input : undefined);

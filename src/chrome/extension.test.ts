@@ -426,10 +426,12 @@ test('shows the user what the agent does, and accepts only the user’s own answ
         popover: 'manual',
         textContent: 'Saved',
       })), setInterval(() => tip.togglePopover(), 300))`,
+      'in full screen': 'document.body.requestFullscreen()',
     };
     for (const [name, activity] of Object.entries(pages)) {
       told.length = 0;
-      await page.see(`active = ${activity}`);
+      const expression = `active = ${activity}`;
+      await page.send('Runtime.evaluate', { expression, userGesture: true });
       await asks(name);
       await user.sees(`要在「${name}」中输入吗？`);
       await sleep(SETTLED_MS);
