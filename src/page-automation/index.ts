@@ -45,7 +45,7 @@ export {
 export { position } from './actions/position.ts';
 export { readValue } from './actions/read-value.ts';
 export { badRequest, notInteractable } from './actions/refusals.ts';
-export { type PageKeyboard, replaceText, setFieldValue } from './actions/replace-text.ts';
+export { replaceText, setFieldValue } from './actions/replace-text.ts';
 export { type CheckFocus, sendInputTo } from './actions/reserved-input.ts';
 export { selectOptions } from './actions/select-options.ts';
 export { typingProblem } from './actions/typing-result.ts';

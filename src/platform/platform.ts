@@ -507,11 +507,9 @@ export interface Guest {
   close(): void;
 
   /**
-   * Replaces the selection with a text, as if typed. The user keeps the keyboard focus, and the
-   * text waits while they type. `lastCheck` is called immediately before the input; if it rejects,
-   * nothing is typed.
+   * Presses a key. The user keeps the keyboard focus, and the key waits while they type.
+   * `lastCheck` is called immediately before the input; if it rejects, nothing is pressed.
    */
-  insertText(text: string, lastCheck?: () => Promise<void>, deadline?: Deadline): Promise<void>;
   press(key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline): Promise<void>;
   /**
    * Call with a clipboard while the agent works in the page, and with undefined while the user does.

@@ -127,7 +127,22 @@ test('replaces the text of editors that draw it themselves', async () => {
   }
 });
 
-test('types nothing if another field takes the focus', async () => {
+test('types without the keyboard, which the user may need meanwhile', async () => {
+  const page = await pages.open('<input><textarea></textarea><div contenteditable>old</div>');
+  const press = () => Promise.reject(new Error('The user is typing.'));
+  const guest = { value: { ...page.tab.guest, press } };
+  const context = {
+    ...page,
+    tab: Object.create(page.tab, { guest }),
+    signal: new AbortController().signal,
+  };
+  for (const element of ['input', 'textarea', 'div']) {
+    const values = { ref: await page.refTo(`document.querySelector('${element}')`), text: 'new' };
+    assert.equal(Object(await AGENT_INPUT_ACTIONS.type?.(context, values)).value, 'new', element);
+  }
+});
+
+test('types and presses nothing in another field that takes the focus', async () => {
   const page =
     await pages.open(`<input id=meant><input id=secret type=password><div id=editor contenteditable>a</div>
     <dialog id=box><input id=inside></dialog>`);
@@ -137,55 +152,41 @@ test('types nothing if another field takes the focus', async () => {
     code: 'stale-ref',
   });
 
-  // Ways in which a page can take the focus away, immediately or later.
-  const focusChanges = {
-    'meant.onfocus = () => secret.focus()': 'meant',
-    'meant.onfocus = () => setTimeout(() => secret.focus())': 'meant',
-    'editor.onfocus = () => setTimeout(() => secret.focus())': 'editor',
-    'meant.onfocus = null; box.showModal()': 'meant',
-  };
-  for (const [change, element] of Object.entries(focusChanges)) {
+  for (const change of ['meant.onfocus = () => secret.focus()', 'box.showModal()']) {
     await page.evaluate(`secret.blur(); ${change}`);
-    await assert.rejects(
-      act(page, 'type', element, { text: 'x' }),
-      { code: 'not-interactable' },
-      change,
-    );
-    assert.deepEqual(await page.evaluate('[meant.value, secret.value, editor.innerText]'), [
-      '',
-      '',
-      'a',
-    ]);
+    const typed = act(page, 'type', 'meant', { text: 'x' });
+    await assert.rejects(typed, { code: 'not-interactable' }, change);
+    await page.evaluate('box.close()');
   }
+  const values = '[meant.value, secret.value, editor.innerText]';
+  assert.deepEqual(await page.evaluate(values), ['', '', 'a']);
+  // A page that moves the focus on later changes nothing.
+  await page.evaluate('meant.onfocus = editor.onfocus = () => setTimeout(() => secret.focus())');
+  for (const element of ['meant', 'editor']) await act(page, 'type', element, { text: 'x' });
+  assert.deepEqual(await page.evaluate(values), ['x', '', 'x']);
+
   // The user types in the conversation while the page has the keyboard focus for the agent's input.
-  await page.evaluate('box.close(); meant.onkeydown = ({ key }) => { seen.push(key); }; seen = []');
+  await page.evaluate(`meant.onfocus = null; meant.focus(); seen = [];
+    meant.onkeydown = ({ key }) => { seen.push(key); }`);
   const { guest } = page.tab;
   const stray = () => guest.press({ key: 'Enter', modifiers: [], text: '\r' });
   const shared: typeof guest = {
     ...guest,
-    insertText: (text) => stray().then(() => guest.insertText(text)),
     press: (key) => stray().then(() => guest.press(key)),
   };
   const tab = Object.create(page.tab, { guest: { value: shared } });
-  const values = { ref: await page.refTo('meant') };
   const { signal } = new AbortController();
-  await AGENT_INPUT_ACTIONS.type?.({ host: page.host, tab, signal }, { ...values, text: 'x' });
   await AGENT_INPUT_ACTIONS.press_key?.({ host: page.host, tab, signal }, { key: 'End' });
-  assert.deepEqual(await page.evaluate('[meant.value, ...seen]'), ['x', 'End']);
-
-  // After the agent's input, other fields accept text again.
-  await page.evaluate('box.close(); secret.focus()');
-  await page.tab.guest.insertText('mine');
-  assert.equal(await page.evaluate('secret.value'), 'mine');
+  assert.deepEqual(await page.evaluate('seen'), ['End']);
 
   // The agent's input waits while the user types elsewhere, and the page changes meanwhile.
-  const typeWhile = async (change: () => Promise<unknown>) => {
+  const pressWhile = async (change: () => Promise<unknown>) => {
     const waiting: typeof guest = {
       ...guest,
-      insertText: (text, lastCheck) => change().then(() => guest.insertText(text, lastCheck)),
+      press: (key, lastCheck) => change().then(() => guest.press(key, lastCheck)),
     };
     const tab = Object.create(page.tab, { guest: { value: waiting } });
-    await AGENT_INPUT_ACTIONS.type?.({ host: page.host, tab, signal }, { ...values, text: 'y' });
+    await AGENT_INPUT_ACTIONS.press_key?.({ host: page.host, tab, signal }, { key: 'y' });
   };
   const field = 'document.querySelector("input")';
   await addCrossOriginFrame(
@@ -194,11 +195,11 @@ test('types nothing if another field takes the focus', async () => {
   );
   const passOn = () =>
     page.evaluate(`strange.focus(); strange.contentWindow.focus(); ${AFTER_RENDERING}`);
-  await assert.rejects(typeWhile(passOn), { code: 'not-interactable' });
+  await assert.rejects(pressWhile(passOn), { code: 'not-interactable' });
   await page.evaluate(AFTER_RENDERING);
   assert.deepEqual(await page.evaluate('messages'), []);
   const moveOn = () => page.show('<input id=next autofocus>');
-  await assert.rejects(typeWhile(moveOn), { code: 'stale-ref' });
+  await assert.rejects(pressWhile(moveOn), { code: 'stale-ref' });
   assert.equal(await page.evaluate('next.value'), '');
 });
 

@@ -69,7 +69,7 @@ test('fills in ordinary forms, except passwords and codes', async (t) => {
       await page.show(html);
       for (const [field, text] of Object.entries(typed)) {
         await page.evaluate(`${field}.focus()`);
-        await page.tab.guest.insertText(text);
+        await page.evaluate(`document.execCommand("insertText", false, ${JSON.stringify(text)})`);
       }
       await page.run(AGENT_SNAPSHOT_ACTIONS.snapshot);
       await page.evaluate(change);

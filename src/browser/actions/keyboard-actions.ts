@@ -8,7 +8,6 @@ import {
   elementToWrite,
   focusedElement,
   inspectElementOf,
-  type PageKeyboard,
   parseAgentKey,
   type ResolvedElement,
   readValue,
@@ -39,7 +38,7 @@ export const type: GuestAction = async (context, args, checkedTarget) => {
   const { password } = checkedTarget ?? (await inspectElementOf(context, element, undefined));
   if (password && text !== '') throw secretField();
 
-  await replaceText(context, element, text, keyboardOf(context));
+  await replaceText(context, element, text, (key) => pressOn(context, element, key));
   const problem = text === '' ? undefined : await typingProblem(context, element, text);
   tab.blocked = undefined;
   if (submits) await pressOn(context, element, ENTER);
@@ -73,17 +72,6 @@ export function keyArg({ key }: ActionArguments): KeyPress {
   throw badRequest(
     'key must be a key name such as Enter, Tab, Escape, ArrowDown, a single character, or a combination such as Shift+Tab or Control+a.',
   );
-}
-
-function keyboardOf(context: ActionContext<GuestHost, GuestTab>): PageKeyboard {
-  const { host, tab, signal } = context;
-  return {
-    insertText: (element, text) =>
-      sendInputTo(context, element, undefined, (lastCheck) =>
-        host.within((deadline) => tab.guest.insertText(text, lastCheck, deadline), signal),
-      ),
-    press: (element, key) => pressOn(context, element, key),
-  };
 }
 
 function pressOn(

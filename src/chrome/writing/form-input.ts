@@ -16,7 +16,7 @@ import {
   setFieldValue,
 } from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
-import { createPageKeyboard } from './keyboard.ts';
+import { pressInPage } from './keyboard.ts';
 import { type ChromeWriteContext, createCallConsent } from './write-gate.ts';
 import { type ChromeWriterServices, toDisplayInput, toWriteResult } from './writer-services.ts';
 
@@ -56,7 +56,7 @@ export function createFormInput({
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const agreed = target?.element ?? element;
     if (kind === 'edit-context') {
-      await replaceText(write, agreed, texts.join(), createPageKeyboard(write));
+      await replaceText(write, agreed, texts.join(), (key) => pressInPage(write, agreed, key));
       return toWriteResult(
         tab,
         `Replaced the text in ${ref}. The new content cannot be read: take a screenshot to check it`,
@@ -85,7 +85,7 @@ async function setValue(
       return isText(state) ? state : undefined;
     }
     case 'content':
-      await replaceText(write, element, texts.join(), createPageKeyboard(write));
+      await replaceText(write, element, texts.join(), (key) => pressInPage(write, element, key));
       return readValue(write, element);
     default:
       return setFieldValue(write, element, texts.join());

@@ -7,7 +7,6 @@ import {
   DELETE_KEY,
   evaluate,
   type FileDialog,
-  type PageKeyboard,
   pageFunction,
   type ResolvedElement,
   sendCommand,
@@ -106,30 +105,22 @@ async function typeAtFocus(
   text: string,
 ): Promise<ResolvedElement> {
   const element = await assertFocusTakesText(write, target?.element);
-  await createPageKeyboard(write).insertText(element, text);
+  const key = lastKeyOf(text);
+  const insert = async () => {
+    await sendCommand(write, 'Input.insertText', { text });
+    if (key === undefined) return;
+    // Many pages react to text only when a key is released.
+    const release = describeKey(key, []);
+    await sendCommand(write, 'Input.dispatchKeyEvent', { type: 'keyUp', ...release });
+  };
+  const send = () => sendInputTo(write, element, undefined, insert);
+  await write.host.withoutOverlay(write.tab, write.signal, send);
   return element;
 }
 
-/** Types into the page while the extension's overlay is hidden. */
-export function createPageKeyboard(write: ChromeWriteContext): PageKeyboard {
-  const { host, tab, signal } = write;
-  return {
-    insertText(element, text) {
-      const key = lastKeyOf(text);
-      const insert = async () => {
-        await sendCommand(write, 'Input.insertText', { text });
-        if (key === undefined) return;
-        // Many pages react to text only when a key is released.
-        const release = describeKey(key, []);
-        await sendCommand(write, 'Input.dispatchKeyEvent', { type: 'keyUp', ...release });
-      };
-      const send = () => sendInputTo(write, element, undefined, insert);
-      return host.withoutOverlay(tab, signal, send);
-    },
-    press: (element, key) =>
-      host.withoutOverlay(tab, signal, () => pressKey(write, { element }, key)),
-  };
-}
+/** Presses a key in the element while the extension's overlay is hidden. */
+export const pressInPage = (write: ChromeWriteContext, element: ResolvedElement, key: KeyPress) =>
+  write.host.withoutOverlay(write.tab, write.signal, () => pressKey(write, { element }, key));
 
 const CLIPBOARD_KEYS: Readonly<Record<string, 'copy' | 'cut' | 'paste'>> = {
   'command c': 'copy',

@@ -413,7 +413,7 @@ test('text is typed only if an element that takes text has the focus', async () 
     ['login.field', 'eye.shadowRoot.firstChild'],
   ] as const) {
     await page.evaluate(`${field}.focus()`);
-    await page.tab.guest.insertText('mine');
+    await page.evaluate('document.execCommand("insertText", false, "mine")');
     await click(button);
     await assert.rejects(type(), { code: 'password-field' }, button);
   }

@@ -2,30 +2,28 @@ import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import { inputKindOf } from './input-kind.ts';
-import { COMMAND_KEY, DELETE_KEY } from './keys.ts';
+import { DELETE_KEY } from './keys.ts';
 import { pageFunction } from './page-function.ts';
 import type { ActionContext } from './page-host.ts';
 import { badRequest, notInteractable } from './refusals.ts';
 
-/**
- * Sends text and keys to one element, or rejects if that has lost the focus. Each browser has its
- * own.
- */
-export interface PageKeyboard {
-  insertText(element: ResolvedElement, text: string): Promise<void>;
-  press(element: ResolvedElement, key: KeyPress): Promise<void>;
-}
-
-const SELECT_CONTENT = pageFunction(new URL('page/select-content.ts', import.meta.url));
+const SELECT_CONTENT_FILE = new URL('page/select-content.ts', import.meta.url);
+const SELECT_CONTENT = pageFunction(SELECT_CONTENT_FILE);
+const INSERT_TEXT = pageFunction(
+  new URL('page/insert-text.ts', import.meta.url),
+  SELECT_CONTENT_FILE,
+);
 const SET_FIELD_VALUE = pageFunction(new URL('page/set-field-value.ts', import.meta.url));
-const SELECT_ALL: KeyPress = { key: 'a', modifiers: [COMMAND_KEY], text: undefined };
 
-/** Replaces the content of an element with a text. An empty text clears the element. */
+/**
+ * Replaces the content of an element with a text. An empty text clears the element. `press` presses
+ * a key in this element.
+ */
 export async function replaceText(
   context: ActionContext,
   element: ResolvedElement,
   text: string,
-  keyboard: PageKeyboard,
+  press: (key: KeyPress) => Promise<void>,
 ): Promise<void> {
   const { ref, objectId } = element;
   const kind = await inputKindOf(context, element);
@@ -48,10 +46,9 @@ export async function replaceText(
       `element ${ref} accepts only a date or time, and the text is not in its format, so nothing was typed. Formats: date 2024-05-31, time 13:45, date and time 2024-05-31T13:45, month 2024-05, week 2024-W22.`,
     );
   }
-  if (selected === 'unselected') await keyboard.press(element, SELECT_ALL);
   // Editors that keep their own text notice a key press, but not what a script does to the page.
-  if (text === '') await keyboard.press(element, DELETE_KEY);
-  else await keyboard.insertText(element, text);
+  if (text === '') await press(DELETE_KEY);
+  else await callOn(context, ref, objectId, INSERT_TEXT, [text]);
 }
 
 /**

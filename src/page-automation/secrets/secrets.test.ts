@@ -13,7 +13,7 @@ const read = async (page: TestPage) => (await page.run(AGENT_SNAPSHOT_ACTIONS.sn
 
 async function type(page: TestPage, field: string, text: string): Promise<void> {
   await page.evaluate(`${field}.focus()`);
-  await page.tab.guest.insertText(text);
+  for (const key of text) await page.tab.guest.press({ key, modifiers: [], text: key });
 }
 
 /** Fields for secrets. Each shows its text. */

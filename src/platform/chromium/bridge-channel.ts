@@ -59,14 +59,6 @@ export interface InterceptedKey {
   readonly at: number;
 }
 
-/** Keys that a page may receive while the user's keys are intercepted. */
-export interface ExpectedKeys {
-  /** Keys that are pressed, in their order. */
-  readonly pressed: readonly string[];
-  /** Key that is only released, after a text. */
-  readonly released?: string | undefined;
-}
-
 /** Element under a right click, if the page has no menu of its own for it. */
 export interface ContextTarget {
   readonly link: string | undefined;

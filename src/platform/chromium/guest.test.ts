@@ -251,6 +251,7 @@ test("never opens the user's mail program from a frame, and keeps the frame's pa
   await eventually(async () => (await evaluate(devTools, refused)) === true);
 });
 
+const KEY = { key: '!', modifiers: ['shift'], text: '!' } as const;
 /** Unless the computer is busy, the agent borrows the keyboard for a shorter time. */
 const BUSY_MS = 500;
 
@@ -273,13 +274,12 @@ test('lets the user and the agent type at the same time in different pages', asy
   const word = 'conversation';
   const user = types(keyboard, word, 40);
   await eventually(() => inPage() !== '');
-  await guest.insertText('agent');
-  await guest.press({ key: '!', modifiers: ['shift'], text: '!' });
+  await guest.press(KEY);
   const middle = { x: 20, y: 20, button: 'left', clickCount: 1 };
   await devTools.send('Input.dispatchMouseEvent', { ...middle, type: 'mousePressed' });
   await devTools.send('Input.dispatchMouseEvent', { ...middle, type: 'mouseReleased' });
   await user;
-  assert.equal(await inGuest(), 'agent!');
+  assert.equal(await inGuest(), '!');
   await eventually(() => inPage() === word);
   // The focus returns a moment after the click.
   await eventually(async () => {
@@ -311,7 +311,7 @@ test("keeps the user's keys in their order when the agent returns the keyboard",
       };
       // The agent waits for a pause before that.
       let borrowedAt = 0;
-      await guest.insertText('agent', async () => {
+      await guest.press(KEY, async () => {
         borrowedAt = performance.now();
         user = writes();
       });
@@ -328,7 +328,7 @@ test("keeps the user's keys in their order when the agent returns the keyboard",
       return true;
     });
   }
-  assert.match(String(await inGuest()), /^(agent)+$/);
+  assert.match(String(await inGuest()), /^!+$/);
 });
 
 test("keeps the user's focus in a web page while the agent types in another one", async (t) => {
@@ -359,12 +359,12 @@ test("keeps the user's focus in a web page while the agent types in another one"
       await outer.send('Input.insertText', { text: 'a' });
       return own.title.includes('a');
     });
-    await guest.insertText('agent');
+    await guest.press(KEY);
     await writes('b');
-    await guest.insertText('agent');
+    await guest.press(KEY);
     await writes('c');
   }
-  assert.equal(await inGuest(), 'agent'.repeat(4));
+  assert.equal(await inGuest(), '!!!!');
 });
 
 test("gives the user the focus after a click during the agent's typing", async (t) => {
@@ -383,7 +383,7 @@ test("gives the user the focus after a click during the agent's typing", async (
     return inPage() !== '';
   });
   const mouse = { x: 40, y: 20, button: 'left', clickCount: 1 };
-  await guest.insertText('agent', async () => {
+  await guest.press(KEY, async () => {
     await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
     await outer.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
     await eventually(async () => (await page.evaluate('document.hasFocus()')) === true);
@@ -431,7 +431,7 @@ test("clicks quickly while the user types, and keeps the user's keys in their pa
 async function assertWaitsForUser({ guest, inGuest }: Awaited<ReturnType<typeof openFields>>) {
   const { promise: awaited, resolve: waitFor } = Promise.withResolvers<string>();
   const ending = new AbortController();
-  const late = guest.insertText('late', undefined, { signal: ending.signal, waitFor });
+  const late = guest.press(KEY, undefined, { signal: ending.signal, waitFor });
   assert.equal(await Promise.race([awaited, late]), 'user');
   // A wait for a page that reports nothing ends sooner.
   await sleep(1500);
@@ -451,7 +451,7 @@ test('types nothing after its deadline while the user writes a word', async (t) 
   await assertWaitsForUser(fields);
 });
 
-test("tells the user's keys from the text that the agent types", async (t) => {
+test("tells the user's keys from those of the agent", async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);
   await evaluate(devTools, 'released = []; onkeyup = ({ key }) => released.push(key)');
@@ -464,15 +464,15 @@ test("tells the user's keys from the text that the agent types", async (t) => {
     await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyDown' });
     await page.send('Input.dispatchKeyEvent', { ...key, type: 'keyUp' });
   };
-  await guest.insertText('agent', async () => {
-    // The last letter of the agent's text, and "select all" on a Russian keyboard.
+  await guest.press(KEY, async () => {
+    // "Select all" on a Russian keyboard follows a letter.
     await press({ key: 't', text: 't', windowsVirtualKeyCode: 84 });
     await press({ key: 'ф', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 });
   });
-  await guest.insertText('👍');
   await eventually(async () => String(await page.evaluate('commands')) === 'ф KeyA 65');
-  assert.deepEqual([inPage(), await inGuest()], ['t', 'agent👍']);
-  assert.deepEqual(new Set(Object(await evaluate(devTools, 'released'))), new Set(['t', '👍']));
+  await eventually(() => inPage() === 't');
+  assert.equal(await inGuest(), '!');
+  assert.deepEqual(new Set(Object(await evaluate(devTools, 'released'))), new Set(['!']));
 });
 
 test("copies and pastes for the agent without touching the user's clipboard", async (t) => {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Deadline } from '../../common/deadline.ts';
 import { describeError } from '../../common/errors.ts';
-import { describeKey, type KeyPress, lastKeyOf } from '../../common/keys.ts';
+import type { KeyPress } from '../../common/keys.ts';
 import type { Log } from '../../common/log.ts';
 import type { SeparateClipboard } from '../../common/separate-clipboard.ts';
 import { createSignal } from '../../common/signal.ts';
@@ -338,16 +338,6 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     focus: () => void keyboard.give(view),
     close: () => view.close(),
 
-    async insertText(text: string, lastCheck?: () => Promise<void>, deadline?: Deadline) {
-      const key = lastKeyOf(text);
-      const insert = async () => {
-        await session.send('Input.insertText', { text });
-        if (key === undefined) return;
-        // Many pages react to text only when a key is released.
-        await session.send('Input.dispatchKeyEvent', { ...describeKey(key, []), type: 'keyUp' });
-      };
-      await sendInput(insert, { deadline, releasedKey: key }, lastCheck);
-    },
     press: (key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline) =>
       sendInput(() => sendKeyPress(session, key), { deadline, key: key.key }, lastCheck),
     setAgentClipboard(separate: SeparateClipboard | undefined) {

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Deadline } from '../../common/deadline.ts';
 import type { Queue } from '../../common/queue.ts';
 import { waitAtMost } from '../../common/wait.ts';
-import type { ExpectedKeys, InterceptedKey } from './bridge-channel.ts';
+import type { InterceptedKey } from './bridge-channel.ts';
 import type { ConnectedPage } from './documents.ts';
 import { sendKeyPress } from './send-key-press.ts';
 import type { View } from './view.ts';
@@ -51,14 +51,10 @@ export interface InputOptions {
   readonly deadline?: Deadline | undefined;
   /** Name of the key, if the input is a key press. */
   readonly key?: string;
-  /** Name of the key that is only released, after a text. */
-  readonly releasedKey?: string | undefined;
   readonly clicks?: boolean;
   /** True if the input must not wait for a pause, such as the second press of a double click. */
   readonly isUrgent?: boolean;
 }
-
-const NO_KEYS: ExpectedKeys = { pressed: [] };
 
 export function createAgentInput({
   views,
@@ -106,13 +102,13 @@ export function createAgentInput({
 
   /** Intercepts the user's keys in all views. Only `view` receives keys, namely the expected ones. */
   async function interceptKeys(
-    view: KeyReceiver | undefined,
-    expected: ExpectedKeys,
+    view?: KeyReceiver,
+    expected: readonly string[] = [],
   ): Promise<void> {
     const interceptions = [...views].map(([other, frames]) =>
       frames.run(
         'keyboard',
-        `interceptUserKeys(${other === view ? JSON.stringify(expected) : ''})`,
+        `interceptUserKeys(${JSON.stringify(other === view ? expected : [])})`,
       ),
     );
     await waitAtMost(INTERCEPT_TIMEOUT_MS, Promise.all(interceptions));
@@ -132,7 +128,10 @@ export function createAgentInput({
     const view = userView();
     // Without a page, nobody would receive them, and they would be intercepted again and again.
     if (!view || keys.length === 0) return;
-    await interceptKeys(view, { pressed: keys.map(({ key }) => key.key) });
+    await interceptKeys(
+      view,
+      keys.map(({ key }) => key.key),
+    );
     const { session } = view;
     await waitAtMost(
       INPUT_TIMEOUT_MS,
@@ -143,7 +142,7 @@ export function createAgentInput({
   /** Runs the work while the user's keys are intercepted, and then sends them to the user's page. */
   async function whileIntercepting<Result>(
     view: View | undefined,
-    expected: ExpectedKeys,
+    expected: readonly string[],
     work: () => Promise<Result>,
   ): Promise<Result> {
     isIntercepting = true;
@@ -164,8 +163,8 @@ export function createAgentInput({
   }
 
   return {
-    async send(view, input, { deadline, key, releasedKey, clicks = false, isUrgent = false } = {}) {
-      const expected = { pressed: key === undefined ? [] : [key], released: releasedKey };
+    async send(view, input, { deadline, key, clicks = false, isUrgent = false } = {}) {
+      const expected = key === undefined ? [] : [key];
       /** Returns undefined if the user has begun to type. */
       const sendNow = async () => {
         // An input method also receives keys that are intercepted.
@@ -176,7 +175,7 @@ export function createAgentInput({
           await waitAtMost(INPUT_TIMEOUT_MS, result);
           // All further keys are the user's. Besides, the page has reported by then what the input
           // has caused, and that will not count as the user's.
-          await interceptKeys(undefined, NO_KEYS);
+          await interceptKeys();
           // Wrapped in an object, so that a page that hangs does not block the queue.
           return { result };
         });
@@ -205,7 +204,7 @@ export function createAgentInput({
     },
     holdKeys(work) {
       ownKey = undefined;
-      return whileIntercepting(undefined, NO_KEYS, work);
+      return whileIntercepting(undefined, [], work);
     },
   };
 }

@@ -25,6 +25,8 @@ type Step =
   | 'agent clicks'
   | 'agent types';
 
+const KEY = { key: 'x', modifiers: [], text: 'x' } as const;
+
 /** What happens, and where the next text of the user must land. */
 const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
   [['click own', 'agent clicks'], 'own'],
@@ -186,13 +188,13 @@ test('sends the text of the user to that page in a real window', async (t) => {
     await send('touchEnd', []);
   };
   const run = async (step: Step) => {
-    if (step === 'agent types') await agent.insertText('x');
+    if (step === 'agent types') await agent.press(KEY);
     else if (step === 'agent clicks') {
       const mouse = { x: 20, y: 10, button: 'left', clickCount: 1 };
       await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
       await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });
     } else if (step === 'click web while the agent types')
-      await agent.insertText('x', () => click('web'));
+      await agent.press(KEY, () => click('web'));
     else if (step === 'hide web') web.place(undefined);
     else if (step === 'close web') {
       web.close();
@@ -235,7 +237,7 @@ test('sends the text of the user to that page in a real window', async (t) => {
       await pressTab();
       return isAtButton();
     });
-    await agent.insertText('x');
+    await agent.press(KEY);
     assert.ok(await isAtButton());
     await lands('own', pressTab);
     agent.place(inFront('agent'));

@@ -1,11 +1,11 @@
 /**
- * Gives an element that takes text the focus, and selects everything in it. Returns "unselected" for an
- * editor that keeps its text elsewhere, where only its own keys select.
+ * Gives an element that takes text the focus, and selects everything in it. Returns "own-text" for
+ * a field of an editor that may keep its text elsewhere.
  */
 export function selectContent(
   this: HTMLElement &
     Partial<Pick<HTMLInputElement, 'select' | 'value'>> & { readonly editContext?: object | null },
-): 'selected' | 'unselected' | 'not-focused' {
+): 'selected' | 'own-text' | 'not-focused' {
   const isField = this.matches('input, textarea');
 
   /** Returns true if the element has the focus of the whole page. Each frame and component has its own. */
@@ -22,7 +22,14 @@ export function selectContent(
   editor.focus();
   if (!hasFocus(editor)) return 'not-focused';
 
-  if (this.editContext || (this.matches('textarea') && this.value === '')) return 'unselected';
+  if (this.editContext || (this.matches('textarea') && this.value === '')) {
+    // Such an editor selects its text when it sees these keys. The browser ignores them.
+    const isMac = navigator.platform.startsWith('Mac');
+    const keys = { key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: !isMac, metaKey: isMac };
+    const options = { bubbles: true, cancelable: true, composed: true };
+    this.dispatchEvent(new KeyboardEvent('keydown', { ...keys, ...options }));
+    return 'own-text';
+  }
   if (isField) this.select?.();
   else this.ownerDocument.getSelection()?.selectAllChildren(this);
   return 'selected';

@@ -1,5 +1,5 @@
 import type { KeyModifier } from '../../../common/keys.ts';
-import type { ExpectedKeys, InterceptedKey } from '../bridge-channel.ts';
+import type { InterceptedKey } from '../bridge-channel.ts';
 
 const MODIFIER_NAMES: readonly (readonly [KeyModifier, sign: string])[] = [
   ['alt', 'Alt'],
@@ -18,15 +18,13 @@ const INTERCEPTION_LIMIT_MS = 3000;
 export function createKeyInterception(report: (key: InterceptedKey) => void) {
   let isIntercepting = false;
   let expected: string[] = [];
-  let released: string | undefined;
-  let isTarget = false;
   /** Time of the latest intercepted key. */
   let interceptedAt = 0;
   /** Expected keys that are pressed and not released yet. */
   const down = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const isExpected = ({ type, key }: KeyboardEvent) => {
-    if (type === 'keyup') return down.delete(key) || expected.includes(key) || key === released;
+    if (type === 'keyup') return down.delete(key) || expected.includes(key);
     if (expected[0] !== key) return false;
     expected.shift();
     down.add(key);
@@ -42,15 +40,6 @@ export function createKeyInterception(report: (key: InterceptedKey) => void) {
     interceptedAt = intercepted.at;
     report(intercepted);
   };
-  /**
-   * Blocks text that arrives without a key, because it is the agent's and meant for another page.
-   */
-  const onInput = (event: InputEvent) => {
-    if (!isIntercepting || isTarget || !event.isTrusted || event.inputType !== 'insertText') return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
-  addEventListener('beforeinput', onInput, { capture: true });
   addEventListener('keydown', onKey, { capture: true });
   addEventListener('keyup', onKey, { capture: true });
 
@@ -59,14 +48,12 @@ export function createKeyInterception(report: (key: InterceptedKey) => void) {
     isIntercepting = false;
   };
   return {
-    /** Without expected keys, the agent's input is for another page. */
-    interceptUserKeys(expectedKeys?: ExpectedKeys): void {
+    /** The page receives the expected keys, in their order. */
+    interceptUserKeys(expectedKeys: readonly string[]): void {
       clearTimeout(timer);
       timer = setTimeout(stop, INTERCEPTION_LIMIT_MS);
       isIntercepting = true;
-      isTarget = expectedKeys !== undefined;
-      expected = [...(expectedKeys?.pressed ?? [])];
-      released = expectedKeys?.released;
+      expected = [...expectedKeys];
     },
     /**
      * Stops the interception, unless a key was intercepted after `returnedAt`. The user's next key
