@@ -23,14 +23,11 @@ const NO_PRINTING = {
 };
 
 /**
- * Attaches the debugger and disables printing. Dialogs for printing and files cover the whole
- * window and take the keyboard focus: a user who types elsewhere would answer them by accident, and
- * the agent's clicks would not reach the page.
+ * Attaches the debugger, disables printing, and remembers the passwords that the user types. Dialogs
+ * for printing and files cover the whole window and take the keyboard focus: a user who types
+ * elsewhere would answer them by accident, and the agent's clicks would not reach the page.
  */
-export async function attachWithoutDialogs(
-  page: AutomatedPage,
-  signal?: AbortSignal,
-): Promise<void> {
+export async function attachToPage(page: AutomatedPage, signal?: AbortSignal): Promise<void> {
   await page.cdp.attach(page.target, signal);
   send(page, 'Page.enable');
   send(page, 'Page.addScriptToEvaluateOnNewDocument', NO_PRINTING);

@@ -79,7 +79,7 @@ export type { CdpEvent, CdpTransport } from './cdp-transport.ts';
 export { describeBlockedAction, describeBlockedWindow } from './describe-blocked-action.ts';
 export {
   type AutomatedPage,
-  attachWithoutDialogs,
+  attachToPage,
   type FileDialog,
   hasTriedToPrint,
   interceptFileDialog,

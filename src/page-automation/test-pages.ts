@@ -7,11 +7,7 @@ import { createTestBrowser, openSite } from '../platform/chromium/test-browser.t
 import type { DevTools } from '../platform/index.ts';
 import type { ActionArguments, PageAction } from './actions/page-host.ts';
 import type { CdpTransport } from './cdp-transport.ts';
-import {
-  type AutomatedPage,
-  attachWithoutDialogs,
-  interceptFileDialog,
-} from './file-and-print-dialogs.ts';
+import { type AutomatedPage, attachToPage, interceptFileDialog } from './file-and-print-dialogs.ts';
 
 /** Real pages in a browser without the app, for tests of the agent's actions. */
 export interface TestPages {
@@ -71,7 +67,7 @@ export function createTestPages(): TestPages {
       blocked: undefined,
     };
     const automated = { cdp: createTransport(devTools), target: 'page' };
-    await attachWithoutDialogs(automated);
+    await attachToPage(automated);
     const host = createHost(devTools, automated);
     const page: TestPage = {
       host,

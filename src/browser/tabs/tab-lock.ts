@@ -1,6 +1,6 @@
 import {
   AgentBrowserError,
-  attachWithoutDialogs,
+  attachToPage,
   suppressFileDialogs,
 } from '../../page-automation/index.ts';
 import { type AgentTab, pageLost } from './agent-tab.ts';
@@ -8,7 +8,7 @@ import { AGENT_BROWSER_IPC } from './page-api.ts';
 
 /** Attaches the debugger to the tab's page. */
 export async function attach(tab: AgentTab, signal?: AbortSignal): Promise<void> {
-  await attachWithoutDialogs(tab, signal);
+  await attachToPage(tab, signal);
   applyHolder(tab);
 }
 

@@ -5,7 +5,7 @@ import { withTimeout } from '../../common/with-timeout.ts';
 import {
   AgentBrowserError,
   type AgentBrowserLog,
-  attachWithoutDialogs,
+  attachToPage,
   type CdpTransport,
 } from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
@@ -124,7 +124,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
   function attach(tab: ChromeTab): Promise<void> {
     const { cdp, target } = tab;
     const attached = async () => {
-      await attachWithoutDialogs(tab);
+      await attachToPage(tab);
       cdp.send(target, 'Inspector.enable').catch(() => {});
       cdp.send(target, 'Page.addScriptToEvaluateOnNewDocument', POPUPS_AS_TABS).catch(() => {});
       // Without focus emulation, a background tab drops clicks. Wait for the result: if the page is
