@@ -25,20 +25,20 @@ import type {
   WindowOptions,
 } from '../platform.ts';
 import { browserFailed, StartProblem } from '../start-problem.ts';
-import type { BrowserProcess } from './browser-process.ts';
-import { type BrowserRun, createBrowserRun } from './browser-run.ts';
-import { browserSystems } from './browser-systems.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { evaluateInPage } from './evaluate.ts';
 import { createHiddenPage } from './hidden-page.ts';
 import { createLanguage } from './language.ts';
 import { showNotification } from './notifications.ts';
 import { OUTER_ORIGIN, type OuterServer, startOuterServer } from './outer-server.ts';
-import { createPartitionFolders } from './partition-folders.ts';
 import { createPartition } from './partitions.ts';
-import type { BrowserKeychain } from './password-store.ts';
 import { showMessage } from './show-message.ts';
-import { startBrowser } from './start-browser.ts';
+import type { BrowserProcess } from './start/browser-process.ts';
+import { type BrowserRun, createBrowserRun } from './start/browser-run.ts';
+import { browserSystems } from './start/browser-systems.ts';
+import { createPartitionFolders } from './start/partition-folders.ts';
+import type { BrowserKeychain } from './start/password-store.ts';
+import { startBrowser } from './start/start-browser.ts';
 import { createTheme } from './theme.ts';
 import { createWindow, type OwnedWindow } from './window.ts';
 import { openWindowlessPage, type WindowlessPage } from './windowless-page.ts';

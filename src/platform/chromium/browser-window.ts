@@ -4,7 +4,6 @@ import { createQueue } from '../../common/queue.ts';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import { awakeTimeout } from '../../common/wait.ts';
 import { APP_PARTITION } from '../platform.ts';
-import type { BrowserProcess } from './browser-process.ts';
 import { evaluateInPage } from './evaluate.ts';
 import {
   type NewView,
@@ -14,8 +13,9 @@ import {
   parseOuterEvent,
 } from './outer-channel.ts';
 import { OUTER_HOST, OUTER_ORIGIN, VIEW_ADDRESS, VIEW_PATH } from './outer-server.ts';
-import type { PartitionFolders } from './partition-folders.ts';
 import type { ProtocolSession } from './protocol.ts';
+import type { BrowserProcess } from './start/browser-process.ts';
+import type { PartitionFolders } from './start/partition-folders.ts';
 import type { Targets } from './targets.ts';
 import type { View } from './view.ts';
 import { OFFSCREEN_POSITION } from './window-geometry.ts';

@@ -23,16 +23,16 @@ import type { PageMessage } from './bridge-channel.ts';
 import { type ConnectedPage, followDocuments, UNTRUSTED_PAGE_OPTIONS } from './documents.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
+import { sendKeyPress } from './keyboard/send-key-press.ts';
+import type { InputOptions } from './keyboard/window-input.ts';
+import type { WindowKeyboard } from './keyboard/window-keyboard.ts';
 import type { AppLanguage } from './language.ts';
 import { createNavigation } from './navigation.ts';
 import type { ViewPosition } from './outer-channel.ts';
 import { VIEW_ADDRESS } from './outer-server.ts';
 import { createPageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
-import { sendKeyPress } from './send-key-press.ts';
 import type { View } from './view.ts';
-import type { InputOptions } from './window-input.ts';
-import type { WindowKeyboard } from './window-keyboard.ts';
 
 /** A page that hangs is never drawn, and its screenshot would never arrive. */
 const CAPTURE_TIMEOUT_MS = 10_000;

@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { EditAction, Page } from '../platform.ts';
 import { evaluateInPage } from './evaluate.ts';
+import type { WindowKeyboard } from './keyboard/window-keyboard.ts';
 import type { PageDialogs } from './page-dialogs.ts';
 import type { ProtocolConnection } from './protocol.ts';
 import type { View } from './view.ts';
-import type { WindowKeyboard } from './window-keyboard.ts';
 
 /** Timeout for a page that may hang. */
 const RESPONSE_TIMEOUT_MS = 10_000;

@@ -15,11 +15,11 @@ import {
   type ProcessLoss,
 } from '../platform.ts';
 import type { PageMessage, Shortcuts } from './bridge-channel.ts';
-import type { BrowserProcess } from './browser-process.ts';
 import type { ConnectedPage } from './documents.ts';
 import type { Downloads } from './downloads.ts';
 import { endEndlessScript } from './endless-script.ts';
 import { followFrames } from './frames.ts';
+import type { WindowKeyboard } from './keyboard/window-keyboard.ts';
 import type { AppLanguage } from './language.ts';
 import { createNavigation } from './navigation.ts';
 import { VIEW_PATH } from './outer-server.ts';
@@ -30,9 +30,9 @@ import { createPageDialogs } from './page-dialogs.ts';
 import { createPageNetwork } from './page-network.ts';
 import type { ProtocolConnection, ProtocolSession } from './protocol.ts';
 import { restoreSessionCookies } from './session-cookies.ts';
+import type { BrowserProcess } from './start/browser-process.ts';
 import type { TemporaryUrls } from './temporary-urls.ts';
 import type { View } from './view.ts';
-import type { WindowKeyboard } from './window-keyboard.ts';
 
 const ZOOM_FACTOR_PER_LEVEL = 1.2;
 /** Timeout for a page to start, so that one that hangs can still be left. */

@@ -1,5 +1,5 @@
 import type { DesktopWindow, MessageOptions, WindowColors } from '../platform.ts';
-import type { BrowserRun } from './browser-run.ts';
+import type { BrowserRun } from './start/browser-run.ts';
 import type { OwnedWindow } from './window.ts';
 
 /**

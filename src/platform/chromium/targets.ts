@@ -1,9 +1,9 @@
 import type { Protocol } from 'devtools-protocol';
 import { createSignal, type Unsubscribe } from '../../common/signal.ts';
 import type { ProcessLoss } from '../platform.ts';
-import type { BrowserSystem } from './browser-systems.ts';
-import { describePageLoss } from './process-loss.ts';
 import type { ProtocolSession } from './protocol.ts';
+import type { BrowserSystem } from './start/browser-systems.ts';
+import { describePageLoss } from './start/process-loss.ts';
 
 type TargetInfo = Protocol.Target.TargetInfo;
 

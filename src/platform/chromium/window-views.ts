@@ -3,11 +3,11 @@ import type { PageMessage } from './bridge-channel.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import type { ConnectedPage } from './documents.ts';
 import { createGuest, type GuestDependencies } from './guest.ts';
+import type { WindowKeyboard } from './keyboard/window-keyboard.ts';
 import type { ViewPosition } from './outer-channel.ts';
 import { createPage, type PageContext } from './page.ts';
 import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
 import type { View } from './view.ts';
-import type { WindowKeyboard } from './window-keyboard.ts';
 
 /**
  * Partition of all overlays. It differs from that of the window's page, so that they do not share

@@ -15,12 +15,12 @@ import type { BrowserWindow } from './browser-window.ts';
 import { copyPictureAt } from './copy-picture.ts';
 import type { ConnectedPage } from './documents.ts';
 import { evaluateInPage } from './evaluate.ts';
+import { createWindowFocus } from './keyboard/window-focus.ts';
+import { createWindowKeyboard } from './keyboard/window-keyboard.ts';
 import type { MenuPosition, WindowButton } from './outer-channel.ts';
 import { createPage, type PageContext } from './page.ts';
 import { applyThemeAndLanguage, type ThemeAndLanguage } from './theme-and-language.ts';
-import { createWindowFocus } from './window-focus.ts';
 import { createWindowGeometry } from './window-geometry.ts';
-import { createWindowKeyboard } from './window-keyboard.ts';
 import { createWindowViews } from './window-views.ts';
 
 export interface WindowDependencies extends PageContext, ThemeAndLanguage {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { folderWith } from '../../../tests/support/folder.ts';
+import { folderWith } from '../../../../tests/support/folder.ts';
 import { protectKeychainCookies } from './keychain-cookies.ts';
 
 test('keeps cookies that need the keychain while the browser runs without it', (t) => {

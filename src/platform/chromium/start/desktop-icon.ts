@@ -1,8 +1,8 @@
 import { globSync, readFileSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { runPowerShell } from '../desktop/power-shell.ts';
-import { linuxUserFolder } from '../desktop/user-folders.ts';
+import { runPowerShell } from '../../desktop/power-shell.ts';
+import { linuxUserFolder } from '../../desktop/user-folders.ts';
 import { outerAppId } from './first-window.ts';
 
 /** PowerShell script that prints the folders in which Windows keeps icons. */

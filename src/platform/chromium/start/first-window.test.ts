@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { folderWith } from '../../../tests/support/folder.ts';
-import { readJsonObject } from '../../common/atomic-files.ts';
+import { folderWith } from '../../../../tests/support/folder.ts';
+import { readJsonObject } from '../../../common/atomic-files.ts';
 import { prepareFirstWindow } from './first-window.ts';
 
 test("resets only the position and zoom in the browser's settings", (t) => {

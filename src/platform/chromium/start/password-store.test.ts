@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { folderWith } from '../../../tests/support/folder.ts';
+import { folderWith } from '../../../../tests/support/folder.ts';
 import { passwordStoreFor } from './password-store.ts';
 
 test('keeps the keyring of a profile when the user changes the desktop', (t) => {

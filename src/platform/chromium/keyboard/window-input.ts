@@ -1,11 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Deadline } from '../../common/deadline.ts';
-import type { Queue } from '../../common/queue.ts';
-import { waitAtMost } from '../../common/wait.ts';
-import type { InterceptedKey } from './bridge-channel.ts';
-import type { ConnectedPage } from './documents.ts';
+import type { Deadline } from '../../../common/deadline.ts';
+import type { Queue } from '../../../common/queue.ts';
+import { waitAtMost } from '../../../common/wait.ts';
+import type { InterceptedKey } from '../bridge-channel.ts';
+import type { ConnectedPage } from '../documents.ts';
+import type { View } from '../view.ts';
 import { sendKeyPress } from './send-key-press.ts';
-import type { View } from './view.ts';
 import type { KeyboardFrames } from './window-keyboard.ts';
 
 /** A page that reports typing, and then nothing for this time, hangs. */

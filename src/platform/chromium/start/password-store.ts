@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { writeTextAtomic } from '../../common/atomic-files.ts';
+import { writeTextAtomic } from '../../../common/atomic-files.ts';
 
 /**
  * Keychain for the browser. On Linux, that is the Secret Service, like for the app itself, unless it

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { eventually } from '../../../tests/support/until.ts';
+import { eventually } from '../../../../tests/support/until.ts';
 import { createWindowFocus } from './window-focus.ts';
 
 test('keeps the focus of a window while one of its parts reports it late', async () => {

@@ -3,9 +3,9 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
-import { build } from '../../../scripts/build.ts';
-import { createTestBrowser, openSite } from './test-browser.ts';
+import { createSimulatedUser } from '../../../../peers/simulated-user/simulated-user.ts';
+import { build } from '../../../../scripts/build.ts';
+import { createTestBrowser, openSite } from '../test-browser.ts';
 
 await build();
 const browser = createTestBrowser({

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { runPowerShell } from '../desktop/power-shell.ts';
+import { runPowerShell } from '../../desktop/power-shell.ts';
 import type { BrowserSystem } from './browser-systems.ts';
 import { lockingProcess } from './profile-lock.ts';
 

@@ -1,19 +1,19 @@
-import { blockUnownedRequests } from './block-unowned-requests.ts';
-import type { BrowserProcess } from './browser-process.ts';
-import type { BrowserSystem } from './browser-systems.ts';
+import { blockUnownedRequests } from '../block-unowned-requests.ts';
 import {
   type BrowserWindow,
   type BrowserWindowsOptions,
   createBrowserWindows,
-} from './browser-window.ts';
-import { type Downloads, followDownloads } from './downloads.ts';
-import { closeForeignWindows } from './foreign-windows.ts';
-import type { AppLanguage } from './language.ts';
-import type { OuterEvent } from './outer-channel.ts';
-import { OUTER_ORIGIN, OUTER_PERMISSIONS } from './outer-server.ts';
-import { createServicePage } from './service-page.ts';
-import { followTargets } from './targets.ts';
-import type { View } from './view.ts';
+} from '../browser-window.ts';
+import { type Downloads, followDownloads } from '../downloads.ts';
+import { closeForeignWindows } from '../foreign-windows.ts';
+import type { AppLanguage } from '../language.ts';
+import type { OuterEvent } from '../outer-channel.ts';
+import { OUTER_ORIGIN, OUTER_PERMISSIONS } from '../outer-server.ts';
+import { createServicePage } from '../service-page.ts';
+import { followTargets } from '../targets.ts';
+import type { View } from '../view.ts';
+import type { BrowserProcess } from './browser-process.ts';
+import type { BrowserSystem } from './browser-systems.ts';
 
 /** Everything that exists from a start of the browser to its end. */
 export interface BrowserRun {

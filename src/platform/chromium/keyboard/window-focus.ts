@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { createSignal, type Unsubscribe } from '../../common/signal.ts';
+import { createSignal, type Unsubscribe } from '../../../common/signal.ts';
 
 /** Time for the focus to move from one page in the window to another, which is no loss of focus. */
 const MOVE_MS = 60;

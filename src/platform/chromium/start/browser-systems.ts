@@ -1,4 +1,4 @@
-import type { SystemName } from '../platform.ts';
+import type { SystemName } from '../../platform.ts';
 import { linuxEnvironment } from './browser-environment.ts';
 import { removeDesktopIcon, removeWindowsIcons } from './desktop-icon.ts';
 import {

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { describeError } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
-import { APP_PARTITION } from '../platform.ts';
+import { describeError } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
+import { APP_PARTITION } from '../../platform.ts';
 import { outerAppId } from './first-window.ts';
 
 /** Partitions without this prefix exist only in memory. */

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { ProcessLoss } from '../platform.ts';
+import type { ProcessLoss } from '../../platform.ts';
 import type { BrowserSystem } from './browser-systems.ts';
 
 /**

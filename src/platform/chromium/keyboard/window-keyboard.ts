@@ -1,17 +1,17 @@
-import { createQueue } from '../../common/queue.ts';
-import { waitAtMost } from '../../common/wait.ts';
-import type { KeyboardReport } from './bridge-channel.ts';
-import type { BrowserWindow } from './browser-window.ts';
-import type { ConnectedPage } from './documents.ts';
-import type { Frames } from './frames.ts';
+import { createQueue } from '../../../common/queue.ts';
+import { waitAtMost } from '../../../common/wait.ts';
+import type { KeyboardReport } from '../bridge-channel.ts';
+import type { BrowserWindow } from '../browser-window.ts';
+import type { ConnectedPage } from '../documents.ts';
+import type { Frames } from '../frames.ts';
+import type { FocusReceiver, OuterEvent } from '../outer-channel.ts';
+import type { View } from '../view.ts';
 import {
   INITIAL_KEYBOARD_STATE,
   type KeyboardEvent,
   type KeyboardState,
   nextKeyboardState,
 } from './next-keyboard-state.ts';
-import type { FocusReceiver, OuterEvent } from './outer-channel.ts';
-import type { View } from './view.ts';
 import type { WindowFocus } from './window-focus.ts';
 import { type AgentInput, createAgentInput } from './window-input.ts';
 

@@ -2,16 +2,16 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
-import { describeError } from '../../common/errors.ts';
-import type { Log } from '../../common/log.ts';
-import { createSignal, type Unsubscribe } from '../../common/signal.ts';
-import type { ProcessLoss } from '../platform.ts';
+import { describeError } from '../../../common/errors.ts';
+import type { Log } from '../../../common/log.ts';
+import { createSignal, type Unsubscribe } from '../../../common/signal.ts';
+import type { ProcessLoss } from '../../platform.ts';
+import { ProtocolConnection } from '../protocol.ts';
 import { deleteCrashReports } from './browser-environment.ts';
 import { type BrowserSwitchesOptions, browserSwitches } from './browser-switches.ts';
 import type { BrowserSystem } from './browser-systems.ts';
 import { recordBrowserProcess } from './other-browsers.ts';
 import { isNetworkLoss, parseGraphicsLoss } from './process-loss.ts';
-import { ProtocolConnection } from './protocol.ts';
 
 export interface BrowserProcessOptions extends BrowserSwitchesOptions {
   readonly executable: string;

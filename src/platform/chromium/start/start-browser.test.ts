@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { build } from '../../../scripts/build.ts';
-import { folderWith } from '../../../tests/support/folder.ts';
-import type { BrowserHostOptions } from './browser-host.ts';
+import { build } from '../../../../scripts/build.ts';
+import { folderWith } from '../../../../tests/support/folder.ts';
+import type { BrowserHostOptions } from '../browser-host.ts';
+import { createTestBrowser, type TestBrowser } from '../test-browser.ts';
 import { explainStartFailure } from './explain-start-failure.ts';
-import { createTestBrowser, type TestBrowser } from './test-browser.ts';
 
 await build();
 

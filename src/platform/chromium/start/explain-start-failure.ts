@@ -1,11 +1,11 @@
-import type { Bilingual } from '../../common/language.ts';
+import type { Bilingual } from '../../../common/language.ts';
 import {
   browserFailed,
   browserForbidden,
   browserOutdated,
   browserUnsuitable,
   OLDEST_BROWSER_VERSION,
-} from '../start-problem.ts';
+} from '../../start-problem.ts';
 import { CONNECTION_FORBIDDEN } from './browser-process.ts';
 
 /** Why a browser did not start. */

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { readJsonObject, writeJsonAtomic } from '../../common/atomic-files.ts';
-import { isRecord } from '../../common/records.ts';
-import { OUTER_ORIGIN } from './outer-server.ts';
+import { readJsonObject, writeJsonAtomic } from '../../../common/atomic-files.ts';
+import { isRecord } from '../../../common/records.ts';
+import { OUTER_ORIGIN } from '../outer-server.ts';
 
 /**
  * Coordinate beyond every screen. The browser corrects it, so that one pixel of the window stays

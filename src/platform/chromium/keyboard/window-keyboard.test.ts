@@ -1,17 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { openPage } from '../../../peers/simulated-user/page-connection.ts';
-import { build } from '../../../scripts/build.ts';
-import { eventually } from '../../../tests/support/until.ts';
-import { createSeparateClipboard } from '../../common/separate-clipboard.ts';
+import { openPage } from '../../../../peers/simulated-user/page-connection.ts';
+import { build } from '../../../../scripts/build.ts';
+import { eventually } from '../../../../tests/support/until.ts';
+import { createSeparateClipboard } from '../../../common/separate-clipboard.ts';
+import { createTestBrowser, openSite } from '../test-browser.ts';
+import type { View } from '../view.ts';
 import {
   INITIAL_KEYBOARD_STATE,
   type KeyboardEvent,
   nextKeyboardState,
 } from './next-keyboard-state.ts';
-import { createTestBrowser, openSite } from './test-browser.ts';
-import type { View } from './view.ts';
 import { createWindowKeyboard } from './window-keyboard.ts';
 
 /** "own" is the window's own page, "web" a web page with a frame in a frame, "agent" the agent's. */

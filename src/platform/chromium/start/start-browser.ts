@@ -2,10 +2,10 @@ import { once } from 'node:events';
 import { existsSync, readFileSync, statfsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { writeTextAtomic } from '../../common/atomic-files.ts';
-import { freeBytesOf } from '../../common/disk-space.ts';
-import { describeError } from '../../common/errors.ts';
-import { browserMissing, dataFolderUnusable, StartProblem } from '../start-problem.ts';
+import { writeTextAtomic } from '../../../common/atomic-files.ts';
+import { freeBytesOf } from '../../../common/disk-space.ts';
+import { describeError } from '../../../common/errors.ts';
+import { browserMissing, dataFolderUnusable, StartProblem } from '../../start-problem.ts';
 import { deleteCrashReports } from './browser-environment.ts';
 import {
   type BrowserProcess,

@@ -1,5 +1,5 @@
-import type { GraphicsLevel } from '../platform.ts';
-import { OUTER_HOST, OWN_PAGE_HOST } from './outer-server.ts';
+import type { GraphicsLevel } from '../../platform.ts';
+import { OUTER_HOST, OWN_PAGE_HOST } from '../outer-server.ts';
 
 export interface BrowserSwitchesOptions {
   readonly profileDirectory: string;

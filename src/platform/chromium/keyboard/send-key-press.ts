@@ -1,6 +1,6 @@
-import { describeKey, type KeyPress } from '../../common/keys.ts';
-import type { InterceptedKey } from './bridge-channel.ts';
-import type { ProtocolSession } from './protocol.ts';
+import { describeKey, type KeyPress } from '../../../common/keys.ts';
+import type { InterceptedKey } from '../bridge-channel.ts';
+import type { ProtocolSession } from '../protocol.ts';
 
 /**
  * Sends a key press to the page that has the focus. The browser ignores whose session sends it. With

@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { getRunInfo } from '../desktop/run-info.ts';
+import { getRunInfo } from '../../desktop/run-info.ts';
 import { browserSystems } from './browser-systems.ts';
 import { endOtherBrowsers, findBrowsers, recordBrowserProcess } from './other-browsers.ts';
 
