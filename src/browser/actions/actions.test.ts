@@ -107,8 +107,7 @@ test('replaces the whole content of a field', async () => {
 
 test('replaces the text of editors that draw it themselves', async () => {
   const page =
-    await pages.open(`<textarea id=helper></textarea><div id=canvas tabindex=0></div><script>
-      drawn = 'old';
+    await pages.open(`<textarea id=helper></textarea><textarea id=copy>old</textarea><div id=canvas tabindex=0></div><script>
       selected = '';
       put = (text) => { drawn = drawn.replace(selected, '') + text; selected = ''; };
       onkeydown = ({ key, ctrlKey, metaKey }) => {
@@ -116,10 +115,13 @@ test('replaces the text of editors that draw it themselves', async () => {
         if (key === 'Delete') put('');
       };
       helper.oninput = () => { put(helper.value); helper.value = ''; };
+      copy.onselect = () => { selected = drawn; };
+      copy.oninput = () => put(copy.value);
       canvas.editContext = new EditContext();
       canvas.editContext.ontextupdate = ({ text }) => put(text);
     </script>`);
-  for (const element of ['helper', 'canvas']) {
+  for (const element of ['helper', 'copy', 'canvas']) {
+    await page.evaluate("drawn = 'old'");
     for (const text of ['new', 'newer', '']) {
       await act(page, 'type', element, { text });
       assert.equal(await page.evaluate('drawn'), text, element);

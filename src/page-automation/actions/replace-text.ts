@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { KeyPress } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
@@ -14,6 +15,8 @@ const INSERT_TEXT = pageFunction(
   SELECT_CONTENT_FILE,
 );
 const SET_FIELD_VALUE = pageFunction(new URL('page/set-field-value.ts', import.meta.url));
+/** The browser reports a selection to the page only with the next frame. */
+const SELECTION_DELAY_MS = 50;
 
 /**
  * Replaces the content of an element with a text. An empty text clears the element. `press` presses
@@ -40,6 +43,8 @@ export async function replaceText(
       `element ${ref} cannot receive the focus, so nothing was typed. It may be hidden or covered by a dialog: call browser_snapshot.`,
     );
   }
+  // Editors that keep their own text replace only what they know to be selected.
+  await sleep(SELECTION_DELAY_MS, undefined, { signal: context.signal });
   if (kind === 'date' || (isField && text === '' && selected === 'selected')) {
     if ((await setFieldValue(context, element, text)) !== undefined) return;
     throw badRequest(
