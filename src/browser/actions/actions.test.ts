@@ -154,7 +154,11 @@ test('types and presses nothing in another field that takes the focus', async ()
     code: 'stale-ref',
   });
 
-  for (const change of ['meant.onfocus = () => secret.focus()', 'box.showModal()']) {
+  for (const change of [
+    'meant.onfocus = () => secret.focus()',
+    'box.showModal()',
+    'meant.onfocus = () => { meant.onfocus = null; setTimeout(() => box.showModal()); }',
+  ]) {
     await page.evaluate(`secret.blur(); ${change}`);
     const typed = act(page, 'type', 'meant', { text: 'x' });
     await assert.rejects(typed, { code: 'not-interactable' }, change);

@@ -37,12 +37,14 @@ export async function replaceText(
       `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
     );
   }
-  const selected = await callOn(context, ref, objectId, SELECT_CONTENT, []);
-  if (selected === 'not-focused') {
+  const callWithFocus = async (pageFunction: string, values: readonly unknown[]) => {
+    const result = await callOn(context, ref, objectId, pageFunction, values);
+    if (result !== 'not-focused') return result;
     throw notInteractable(
       `element ${ref} cannot receive the focus, so nothing was typed. It may be hidden or covered by a dialog: call browser_snapshot.`,
     );
-  }
+  };
+  const selected = await callWithFocus(SELECT_CONTENT, []);
   // Editors that keep their own text replace only what they know to be selected.
   await sleep(SELECTION_DELAY_MS, undefined, { signal: context.signal });
   if (kind === 'date' || (isField && text === '' && selected === 'selected')) {
@@ -53,7 +55,7 @@ export async function replaceText(
   }
   // Editors that keep their own text notice a key press, but not what a script does to the page.
   if (text === '') await press(DELETE_KEY);
-  else await callOn(context, ref, objectId, INSERT_TEXT, [text]);
+  else await callWithFocus(INSERT_TEXT, [text]);
 }
 
 /**

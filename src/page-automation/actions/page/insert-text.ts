@@ -18,8 +18,9 @@ declare const selectContent: typeof SelectContent;
 export function insertText(
   this: HTMLElement & { readonly editContext?: EditContext | null },
   text: string,
-): void {
-  if (selectContent.call(this) === 'not-focused') return;
+): ReturnType<typeof SelectContent> {
+  const selected = selectContent.call(this);
+  if (selected === 'not-focused') return selected;
   const { ownerDocument, editContext } = this;
   const options = { bubbles: true, cancelable: true, composed: true };
   if (editContext) {
@@ -39,4 +40,5 @@ export function insertText(
   }
   // Many pages react to text only when a key is released.
   this.dispatchEvent(new KeyboardEvent('keyup', { ...options, key: [...text].at(-1) ?? '' }));
+  return selected;
 }
