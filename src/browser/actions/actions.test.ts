@@ -77,10 +77,12 @@ test('replaces the whole content of a field', async () => {
   assert.equal(await page.evaluate('reported'), 'deleteContentForward');
 
   // Searchable lists react only when a key is released.
-  await page.evaluate('plain.onkeyup = (event) => { reported = event.key + plain.value; }');
+  await page.evaluate(
+    'plain.onkeyup = (event) => { reported = event.key + event.keyCode + plain.value; }',
+  );
   for (const [typed, released] of [
-    ['Bern', 'nBern'],
-    ['好 😀', '😀好 😀'],
+    ['Bern', 'n78Bern'],
+    ['好 😀', '😀0好 😀'],
   ] as const) {
     await act(page, 'type', 'plain', { text: typed });
     assert.equal(await page.evaluate('reported'), released);

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { KeyPress } from '../../common/keys.ts';
+import { describeKey, type KeyPress, lastKeyOf } from '../../common/keys.ts';
 import { isText } from '../../common/records.ts';
 import { callOn, type ResolvedElement } from './elements.ts';
 import { inputKindOf } from './input-kind.ts';
@@ -54,8 +54,9 @@ export async function replaceText(
     );
   }
   // Editors that keep their own text notice a key press, but not what a script does to the page.
-  if (text === '') await press(DELETE_KEY);
-  else await callWithFocus(INSERT_TEXT, [text]);
+  if (text === '') return press(DELETE_KEY);
+  const { key, code, windowsVirtualKeyCode: keyCode } = describeKey(lastKeyOf(text) ?? '', []);
+  await callWithFocus(INSERT_TEXT, [text, { key, code, keyCode }]);
 }
 
 /**

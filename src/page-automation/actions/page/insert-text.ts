@@ -18,6 +18,7 @@ declare const selectContent: typeof SelectContent;
 export function insertText(
   this: HTMLElement & { readonly editContext?: EditContext | null },
   text: string,
+  lastKey: KeyboardEventInit,
 ): ReturnType<typeof SelectContent> {
   const selected = selectContent.call(this);
   if (selected === 'not-focused') return selected;
@@ -39,6 +40,6 @@ export function insertText(
       ownerDocument.execCommand('insertText', false, text);
   }
   // Many pages react to text only when a key is released.
-  this.dispatchEvent(new KeyboardEvent('keyup', { ...options, key: [...text].at(-1) ?? '' }));
+  this.dispatchEvent(new KeyboardEvent('keyup', { ...options, ...lastKey }));
   return selected;
 }
