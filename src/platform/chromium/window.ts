@@ -194,10 +194,7 @@ export function createWindow(dependencies: WindowDependencies): OwnedWindow {
     withWindow(({ call }) => {
       call('showMenu', rows, position).then(
         // The chosen command may edit the page that has the keyboard.
-        (row) =>
-          keyboard.giveBack(async () => {
-            if (row !== null) choose(row, window);
-          }),
+        (row) => keyboard.giveBack(row === null ? undefined : async () => choose(row, window)),
         () => {},
       );
     });

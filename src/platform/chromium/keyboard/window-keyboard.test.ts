@@ -118,6 +118,28 @@ test('does not take an input of the agent for the return of the user', async () 
   assert.equal(focused.at(-1), true);
 });
 
+test('returns to the menu button after its menu, but to the page for a command', async () => {
+  const calls: string[] = [];
+  const session = { ended: new Promise<void>(() => {}) };
+  const focusPage = async () => {
+    calls.push('page');
+    return 'page';
+  };
+  const view = { session, call: focusPage, onEvent() {} } as unknown as View;
+  const window = {
+    mainView: view,
+    outerPage: session,
+    call: async (name: string) => void calls.push(name),
+  };
+  const opening = Promise.resolve(window) as never;
+  const keyboard = createWindowKeyboard({ opening, focus: { update() {} } });
+  await opening;
+  keyboard.reportOuter({ type: 'button-focus' });
+  await keyboard.giveBack();
+  await keyboard.giveBack(async () => void calls.push('command'));
+  assert.deepEqual(calls, ['focusButton', 'page', 'command']);
+});
+
 /** Position of each place in the window. Its text field is in the upper left corner. */
 const CORNERS: Readonly<Record<Place, readonly [x: number, y: number]>> = {
   own: [0, 0],

@@ -41,7 +41,10 @@ export interface WindowKeyboard {
   isUsers(view: View): boolean;
   /** Gives the keyboard to the view, as a click would. */
   give(view: View): Promise<void>;
-  /** Gives the keyboard to the user's page, such as after a menu. Then runs the work, if any. */
+  /**
+   * Gives the keyboard back to the user, such as after a menu. With work, which edits the user's
+   * page, they return to that page. Without work, they stay at the window's buttons.
+   */
   giveBack(work?: () => Promise<void>): Promise<void>;
   /** Sends keys and clicks of the agent. */
   readonly sendInput: AgentInput['send'];
@@ -225,7 +228,10 @@ export function createWindowKeyboard({
       else if (event.type === 'stray-key') agentInput.returnKey(event);
       else if (event.type === 'button-focus') apply(event);
       // The outer page also has the focus for a moment while the app moves it.
-      else if (event.type === 'unused-focus' && !state.isMoving) void keyboard.giveBack();
+      else if (event.type === 'unused-focus' && !state.isMoving) {
+        apply({ type: 'leave-buttons' });
+        void giveBack();
+      }
     },
     async setUsedByAgent(view, isUsedByAgent) {
       const own = [...pages].filter((page) => page.view === view);
@@ -249,7 +255,7 @@ export function createWindowKeyboard({
         return agentInput.holdKeys(moveToUser);
       }),
     giveBack(work) {
-      apply({ type: 'leave-buttons' });
+      if (work) apply({ type: 'leave-buttons' });
       return giveBack(work);
     },
     sendInput: agentInput.send,
