@@ -449,6 +449,12 @@ test('types nothing after its deadline while the user writes a word', async (t) 
   await keyboard.send('Input.dispatchKeyEvent', key);
   await keyboard.send('Input.imeSetComposition', composition);
   await assertWaitsForUser(fields);
+  // The next word may begin after a correction.
+  await keyboard.send('Input.insertText', { text: '你' });
+  const correction = { key: 'Backspace', windowsVirtualKeyCode: 8 };
+  await keyboard.send('Input.dispatchKeyEvent', { ...correction, type: 'rawKeyDown' });
+  await keyboard.send('Input.dispatchKeyEvent', { ...correction, type: 'keyUp' });
+  await assertWaitsForUser(fields);
 });
 
 test("tells the user's keys from those of the agent", async (t) => {

@@ -4,8 +4,8 @@ import { isInputMethodKey } from './intercepted-keys.ts';
 /** Time after the last key until the user counts as pausing. */
 const PAUSE_MS = 600;
 /**
- * Between two words of an input method. Its first key must not arrive while the agent has borrowed the
- * keyboard, because such a key cannot be sent again.
+ * Time after the last key until a user with an input method counts as pausing. The first key of a
+ * word must not arrive while the agent has borrowed the keyboard, because it cannot be sent again.
  */
 const INPUT_METHOD_PAUSE_MS = 3000;
 /** The user may still look for the right suggestion of an input method. */
@@ -23,6 +23,7 @@ export function reportTyping(
   isOpen: () => boolean = () => false,
 ): () => void {
   let isComposing = false;
+  /** Stays true after other keys, because the user may go on with a word after Backspace or Enter. */
   let usesInputMethod = false;
   let typedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -44,7 +45,7 @@ export function reportTyping(
     const { isTrusted, type } = event;
     // Chromium reports the end of a composition like an event that the page has created.
     if (!isTrusted && type !== 'compositionend') return;
-    if (event instanceof KeyboardEvent) usesInputMethod = isInputMethodKey(event);
+    if (event instanceof KeyboardEvent) usesInputMethod ||= isInputMethodKey(event);
     else isComposing = type === 'compositionstart';
     typedAt = performance.now();
     update();
