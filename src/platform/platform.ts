@@ -506,6 +506,8 @@ export interface Guest {
   focus(): void;
   close(): void;
 
+  /** Resolves when the user pauses typing elsewhere in the window. Rejects after the deadline. */
+  untilPause(deadline: Deadline): Promise<void>;
   /**
    * Presses a key. The user keeps the keyboard focus, and the key waits while they type.
    * `lastCheck` is called immediately before the input; if it rejects, nothing is pressed.

@@ -30,6 +30,8 @@ const FOCUS_MOVE_MS = 500;
  */
 export interface AgentInput {
   send<Result>(view: View, input: () => Promise<Result>, options?: InputOptions): Promise<Result>;
+  /** Resolves when the user pauses typing elsewhere in the window. Rejects after the deadline. */
+  untilPause(view: View, deadline: Deadline | undefined): Promise<void>;
   /** Call when a page receives keys, or has received none for a moment. */
   setTyping(page: TypedPage, isTyping: boolean): void;
   /** Call with a user's key that no page has received. It is sent to the user's page. */
@@ -189,6 +191,7 @@ export function createAgentInput({
         if (sent) return sent.result;
       }
     },
+    untilPause,
     setTyping(page, isTyping) {
       if (isTyping) typing.add(page);
       else typing.delete(page);

@@ -48,6 +48,7 @@ export interface WindowKeyboard {
   giveBack(work?: () => Promise<void>): Promise<void>;
   /** Sends keys and clicks of the agent. */
   readonly sendInput: AgentInput['send'];
+  readonly untilPause: AgentInput['untilPause'];
   /**
    * Call before any other input of the agent, such as a scroll. The browser then also gives a page
    * the focus, though another program may have it.
@@ -259,6 +260,7 @@ export function createWindowKeyboard({
       return giveBack(work);
     },
     sendInput: agentInput.send,
+    untilPause: agentInput.untilPause,
     expectFocus() {
       isInBackground ||= holders.size === 0;
     },
