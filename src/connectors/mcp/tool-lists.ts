@@ -72,7 +72,7 @@ export function createToolLists(options: ToolListsOptions): ToolLists {
     const cursors = new Set<string>();
     let bytes = 0;
     let cursor: string | undefined;
-    /** The last page that has failed. Each page gets a second attempt. */
+    /** Cursor of the last page that has failed. Each page after the first gets a second attempt. */
     let failedCursor: string | undefined;
     const listed = (): ListOutcome => ({ kind: 'ok', tools: [...tools.values()] });
     for (let page = 1; page <= MAX_PAGES; page += 1) {

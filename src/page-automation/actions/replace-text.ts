@@ -37,15 +37,15 @@ export async function replaceText(
       `element ${ref} is not a text field. Call browser_snapshot and pick a textbox, searchbox or combobox ref.`,
     );
   }
-  const callWithFocus = async (pageFunction: string, values: readonly unknown[]) => {
-    const result = await callOn(context, ref, objectId, pageFunction, values);
+  const callWithFocus = async (script: string, values: readonly unknown[]) => {
+    const result = await callOn(context, ref, objectId, script, values);
     if (result !== 'not-focused') return result;
     throw notInteractable(
       `element ${ref} cannot receive the focus, so nothing was typed. It may be hidden or covered by a dialog: call browser_snapshot.`,
     );
   };
   const selected = await callWithFocus(SELECT_CONTENT, []);
-  // Editors that keep their own text replace only what they know to be selected.
+  // Editors that keep their own text replace or clear only what they know to be selected.
   await sleep(SELECTION_DELAY_MS, undefined, { signal: context.signal });
   if (kind === 'date' || (isField && text === '' && selected === 'selected')) {
     if ((await setFieldValue(context, element, text)) !== undefined) return;
