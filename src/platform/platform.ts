@@ -506,6 +506,8 @@ export interface Guest {
   focus(): void;
   close(): void;
 
+  /** Resolves when the user has not clicked or pressed a key in the guest for a moment. */
+  untilUnused(deadline: Deadline): Promise<void>;
   /** Resolves when the user pauses typing elsewhere in the window. Rejects after the deadline. */
   untilPause(deadline: Deadline): Promise<void>;
   /**

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { eventually } from '../../../tests/support/until.ts';
 import type { PagePush, RequestSender } from '../../common/page-channel.ts';
 import { createSignal } from '../../common/signal.ts';
@@ -59,6 +60,7 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
+    untilUnused: async () => {},
     setAgentClipboard: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'user'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
@@ -320,6 +322,15 @@ test('lets the agent wait while the user has the tab, then continue on their pag
   ]);
   assert.deepEqual(fileDialogs, ['none', 'shown', 'none']);
   assert.deepEqual(latest().drivers, ['agent', 'user', 'agent']);
+
+  await t.test('waits for a user who types on the page and then takes it over', async () => {
+    const untilUnused = async () => void service.takeOver(document, lease);
+    Object.assign(guest, { untilUnused });
+    const click = run('click', { ref: 'e1' });
+    assert.equal(await Promise.race([click, sleep(20, 'waits')]), 'waits');
+    service.giveBack(document, lease);
+    assert.equal(await click, 'stale-ref');
+  });
 
   await t.test('asks the user for a handoff', async () => {
     page.pushed.length = 0;

@@ -245,6 +245,12 @@ export class AgentTabService {
       }
       tab = await this.#tabFor(session, request, signal);
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
+      if (isWriteAction(name)) {
+        const { guest } = tab;
+        await this.#host.within((deadline) => guest.untilUnused(deadline), signal);
+        // The user may have taken the tab over meanwhile.
+        await untilAgentHolds(tab, signal);
+      }
       if (name === 'navigate') return await action({ host: this.#host, tab, signal }, args);
 
       const address = isTabGone(tab) ? '' : tab.guest.address;

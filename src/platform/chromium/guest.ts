@@ -338,6 +338,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     focus: () => void keyboard.give(view),
     close: () => view.close(),
 
+    untilUnused: (deadline: Deadline) => keyboard.untilUnused(view, deadline),
     untilPause: (deadline: Deadline) => keyboard.untilPause(view, deadline),
     press: (key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline) =>
       sendInput(() => sendKeyPress(session, key), { deadline, key: key.key }, lastCheck),

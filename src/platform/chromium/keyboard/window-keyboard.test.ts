@@ -118,6 +118,37 @@ test('does not take an input of the agent for the return of the user', async () 
   assert.equal(focused.at(-1), true);
 });
 
+test('lets the agent use a page when the user has paused there', async () => {
+  const session = { ended: new Promise<void>(() => {}) };
+  const openView = () => {
+    const view = { session, call: async () => 'page', onEvent() {} } as unknown as View;
+    keyboard.addView(view, { run: async () => {}, emulateFocus: async () => {} });
+    return { view, isFrame: false, run: async () => {} };
+  };
+  const opening = new Promise<never>(() => {});
+  const keyboard = createWindowKeyboard({ opening, focus: { update() {} } });
+  const [own, agent] = [openView(), openView()];
+  /** Returns true if the agent must wait. */
+  const waits = async () => {
+    const signal = AbortSignal.timeout(20);
+    const unused = keyboard.untilUnused(agent.view, { signal });
+    return unused.then(
+      () => false,
+      (error) => error === signal.reason,
+    );
+  };
+  for (const type of ['press', 'key'] as const) {
+    const clicks = type === 'press';
+    const input = async () => keyboard.report({ type }, agent);
+    await keyboard.sendInput(agent.view, input, { clicks });
+    assert.equal(await waits(), false);
+    keyboard.report({ type }, agent);
+    assert.equal(await waits(), true);
+    keyboard.report({ type }, own);
+    assert.equal(await waits(), false);
+  }
+});
+
 test('returns to the menu button after its menu, but to the page for a command', async () => {
   const calls: string[] = [];
   const session = { ended: new Promise<void>(() => {}) };

@@ -1,5 +1,6 @@
+import type { Deadline } from '../../../common/deadline.ts';
 import { createQueue } from '../../../common/queue.ts';
-import { waitAtMost } from '../../../common/wait.ts';
+import { wait, waitAtMost } from '../../../common/wait.ts';
 import type { KeyboardReport } from '../bridge-channel.ts';
 import type { BrowserWindow } from '../browser-window.ts';
 import type { ConnectedPage } from '../documents.ts';
@@ -17,6 +18,8 @@ import { type AgentInput, createAgentInput } from './window-input.ts';
 
 /** Timeout for a page to take the keyboard, or to process an editing command. It may hang. */
 const RESPONSE_TIMEOUT_MS = 1000;
+/** Time after the user's last click or key in a page until the agent goes on there. */
+const SHARED_PAGE_PAUSE_MS = 3000;
 
 /** Controls the pages in a view. */
 export type KeyboardFrames = Pick<Frames, 'run' | 'emulateFocus'>;
@@ -46,6 +49,11 @@ export interface WindowKeyboard {
    * page, they return to that page. Without work, they stay at the window's buttons.
    */
   giveBack(work?: () => Promise<void>): Promise<void>;
+  /**
+   * Resolves when the user has not clicked or pressed a key in the view for a moment. What the agent
+   * does there can move the focus within the page, and the user's next text would land elsewhere.
+   */
+  untilUnused(view: View, deadline: Deadline): Promise<void>;
   /** Sends keys and clicks of the agent. */
   readonly sendInput: AgentInput['send'];
   readonly untilPause: AgentInput['untilPause'];
@@ -84,6 +92,8 @@ export function createWindowKeyboard({
    * page the focus to which the keyboard returns, though the window does not have it.
    */
   let isInBackground = false;
+  /** Time of the user's latest click or key in a page. */
+  let usedAt = Number.NEGATIVE_INFINITY;
   /** False while something else in the window needs the keyboard, such as a message. */
   let isWithUser = true;
   /** The focus moves for one purpose at a time. */
@@ -123,8 +133,9 @@ export function createWindowKeyboard({
     const { clickedByAgent, borrower } = state;
     receivers.set(page.view, page);
     apply({ type, view: page.view });
-    const isByAgent = [clickedByAgent, borrower].includes(page.view);
-    if (isByAgent || !isInBackground) return;
+    if ([clickedByAgent, borrower].includes(page.view)) return;
+    usedAt = performance.now();
+    if (!isInBackground) return;
     isInBackground = false;
     focus.update(true);
   }
@@ -258,6 +269,15 @@ export function createWindowKeyboard({
     giveBack(work) {
       if (work) apply({ type: 'leave-buttons' });
       return giveBack(work);
+    },
+    async untilUnused(view, { signal, waitFor }) {
+      const missing = () =>
+        view === userView() ? usedAt + SHARED_PAGE_PAUSE_MS - performance.now() : 0;
+      while (missing() > 0) {
+        waitFor?.('user');
+        await wait(missing(), signal);
+        signal.throwIfAborted();
+      }
     },
     sendInput: agentInput.send,
     untilPause: agentInput.untilPause,
