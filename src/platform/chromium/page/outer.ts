@@ -87,11 +87,10 @@ addEventListener('blur', () => {
 });
 addEventListener('keydown', (event) => {
   const isInDialog = inPageDialog(event.target);
-  // While the focus moves between two views, neither of them receives the key.
+  // While the focus moves between two views, neither of them receives the key. It is sent again.
   if (event.target instanceof Element && event.target.matches('body, controlledframe')) {
     sendOuterEvent({ type: 'stray-key', ...toInterceptedKey(event) });
-  }
-  if (
+  } else if (
     isInDialog ? !isBrowserShortcut(event) : ['Tab', 'Enter', 'Escape', ' '].includes(event.key)
   ) {
     return;
