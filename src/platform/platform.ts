@@ -506,10 +506,11 @@ export interface Guest {
   focus(): void;
   close(): void;
 
-  /** Resolves when the user has not clicked or pressed a key in the guest for a moment. */
-  untilUnused(deadline: Deadline): Promise<void>;
-  /** Resolves when the user pauses typing elsewhere in the window. Rejects after the deadline. */
-  untilPause(deadline: Deadline): Promise<void>;
+  /**
+   * Resolves when the user has paused in the guest and, before a key or click, also typing elsewhere
+   * in the window. Rejects after the deadline.
+   */
+  untilPause(deadline: Deadline, isBeforeInput: boolean): Promise<void>;
   /**
    * Presses a key. The user keeps the keyboard focus, and the key waits while they type.
    * `lastCheck` is called immediately before the input; if it rejects, nothing is pressed.

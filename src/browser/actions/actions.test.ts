@@ -431,23 +431,6 @@ test('accepts clicks of the user again if the agent is disconnected by its own c
   });
 });
 
-test('accepts clicks of the user while the agent waits for a pause in their typing', async () => {
-  const page = await pages.open('<button id=mail>Mail</button><button id=other>Other</button>');
-  await page.evaluate('clicked = []; onclick = ({ target }) => clicked.push(target.id)');
-  const middle = `(({ x, y }) => ({ x: x + 5, y: y + 5 }))(other.getBoundingClientRect())`;
-  const mouse = { ...Object(await page.evaluate(middle)), button: 'left', clickCount: 1 };
-  const { signal } = new AbortController();
-  const untilPause = async () => {
-    for (const type of ['mousePressed', 'mouseReleased']) {
-      await page.host.command(page.tab, 'Input.dispatchMouseEvent', { ...mouse, type }, signal);
-    }
-  };
-  const tab = Object.create(page.tab, { guest: { value: { ...page.tab.guest, untilPause } } });
-  const values = { ref: await page.refTo('mail') };
-  await AGENT_INPUT_ACTIONS.click?.({ host: page.host, tab, signal }, values);
-  assert.deepEqual(await page.evaluate('clicked'), ['other', 'mail']);
-});
-
 test('does not trust functions that the page has replaced', async () => {
   const page =
     await pages.open(`<form><input name=type><input id=secret type=password><button>Pay</button></form>

@@ -9,7 +9,7 @@ import {
   type ResolvedElement,
 } from '../../page-automation/index.ts';
 import { checkHost } from './check-host.ts';
-import type { GuestAction, GuestHost, GuestTab } from './guest-host.ts';
+import type { GuestAction } from './guest-host.ts';
 
 export const click: GuestAction = async (context, args, checkedTarget) => {
   const { host, tab, signal } = context;
@@ -27,13 +27,10 @@ export const click: GuestAction = async (context, args, checkedTarget) => {
 
 /** Scrolls to the element and clicks it, in its middle if possible. */
 export async function clickMiddle(
-  context: ActionContext<GuestHost, GuestTab>,
+  context: ActionContext,
   element: ResolvedElement,
   click: Click,
 ): Promise<void> {
-  const { host, tab, signal } = context;
-  // From the first look at the element until it is pressed, the page ignores the user's clicks.
-  await host.within((deadline) => tab.guest.untilPause(deadline), signal);
   const { x, y, width, height } = await elementBox(context, element);
   await clickElement(context, element, { x: x + width / 2, y: y + height / 2 }, click);
 }

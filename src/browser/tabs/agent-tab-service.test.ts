@@ -60,7 +60,7 @@ function scriptedGuest() {
       destroyed = true;
       closed.emit();
     },
-    untilUnused: async () => {},
+    untilPause: async () => {},
     setAgentClipboard: (clipboard?: object) => drivers.push(clipboard ? 'agent' : 'user'),
     onRefused: () => () => {},
     onNewWindow: () => () => {},
@@ -324,8 +324,8 @@ test('lets the agent wait while the user has the tab, then continue on their pag
   assert.deepEqual(latest().drivers, ['agent', 'user', 'agent']);
 
   await t.test('waits for a user who types on the page and then takes it over', async () => {
-    const untilUnused = async () => void service.takeOver(document, lease);
-    Object.assign(guest, { untilUnused });
+    const untilPause = async () => void service.takeOver(document, lease);
+    Object.assign(guest, { untilPause });
     const click = run('click', { ref: 'e1' });
     assert.equal(await Promise.race([click, sleep(20, 'waits')]), 'waits');
     service.giveBack(document, lease);

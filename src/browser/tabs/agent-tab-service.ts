@@ -247,7 +247,9 @@ export class AgentTabService {
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
       if (isWriteAction(name)) {
         const { guest } = tab;
-        await this.#host.within((deadline) => guest.untilUnused(deadline), signal);
+        // To fill in a field, the agent needs neither the keyboard nor the mouse.
+        const fillsIn = (name === 'type' || name === 'select_option') && args.submit !== true;
+        await this.#host.within((deadline) => guest.untilPause(deadline, !fillsIn), signal);
         // The user may have taken the tab over meanwhile.
         await untilAgentHolds(tab, signal);
       }

@@ -45,7 +45,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
   const userBusyError = () =>
     new AgentBrowserError(
       'unavailable',
-      `the user is typing or has a menu open in the ${BRAND_SHORT_NAME} window, so the page did not get the last input. Call browser_snapshot to see what is done, and try the rest again later.`,
+      `the user is typing, has a menu open or works on this page in the ${BRAND_SHORT_NAME} window, so the page did not get the last input. Call browser_snapshot to see what is done, and try the rest again later.`,
     );
 
   function within<Result>(

@@ -338,8 +338,8 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     focus: () => void keyboard.give(view),
     close: () => view.close(),
 
-    untilUnused: (deadline: Deadline) => keyboard.untilUnused(view, deadline),
-    untilPause: (deadline: Deadline) => keyboard.untilPause(view, deadline),
+    untilPause: (deadline: Deadline, isBeforeInput: boolean) =>
+      keyboard.untilPause(view, deadline, isBeforeInput),
     press: (key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline) =>
       sendInput(() => sendKeyPress(session, key), { deadline, key: key.key }, lastCheck),
     setAgentClipboard(separate: SeparateClipboard | undefined) {

@@ -118,7 +118,7 @@ test('does not take an input of the agent for the return of the user', async () 
   assert.equal(focused.at(-1), true);
 });
 
-test('lets the agent use a page when the user has paused there', async () => {
+test('lets the agent use a page when the user has paused there', async (t) => {
   const session = { ended: new Promise<void>(() => {}) };
   const openView = () => {
     const view = { session, call: async () => 'page', onEvent() {} } as unknown as View;
@@ -129,10 +129,10 @@ test('lets the agent use a page when the user has paused there', async () => {
   const keyboard = createWindowKeyboard({ opening, focus: { update() {} } });
   const [own, agent] = [openView(), openView()];
   /** Returns true if the agent must wait. */
-  const waits = async () => {
+  const waits = async (isBeforeInput = false) => {
     const signal = AbortSignal.timeout(20);
-    const unused = keyboard.untilUnused(agent.view, { signal });
-    return unused.then(
+    const paused = keyboard.untilPause(agent.view, { signal }, isBeforeInput);
+    return paused.then(
       () => false,
       (error) => error === signal.reason,
     );
@@ -140,13 +140,23 @@ test('lets the agent use a page when the user has paused there', async () => {
   for (const type of ['press', 'key'] as const) {
     const clicks = type === 'press';
     const input = async () => keyboard.report({ type }, agent);
-    await keyboard.sendInput(agent.view, input, { clicks });
-    assert.equal(await waits(), false);
     keyboard.report({ type }, agent);
     assert.equal(await waits(), true);
+    const later = performance.now() + 3000;
+    const clock = t.mock.method(performance, 'now', () => later);
+    // The agent does not wait because of its own input.
+    await keyboard.sendInput(agent.view, input, { clicks });
+    assert.equal(await waits(), false);
+    clock.mock.restore();
     keyboard.report({ type }, own);
     assert.equal(await waits(), false);
   }
+  keyboard.report({ type: 'typing', typing: true }, own);
+  assert.equal(await waits(), false);
+  const input = waits(true);
+  keyboard.report({ type: 'typing', typing: false }, own);
+  keyboard.report({ type: 'press' }, agent);
+  assert.equal(await input, true);
 });
 
 test('returns to the menu button after its menu, but to the page for a command', async () => {

@@ -52,11 +52,11 @@ export interface WindowKeyboard {
   /**
    * Resolves when the user has not clicked or pressed a key in the view for a moment. What the agent
    * does there can move the focus within the page, and the user's next text would land elsewhere.
+   * Before a key or click, which borrows the keyboard, the user must also pause typing elsewhere.
    */
-  untilUnused(view: View, deadline: Deadline): Promise<void>;
+  untilPause(view: View, deadline: Deadline, isBeforeInput: boolean): Promise<void>;
   /** Sends keys and clicks of the agent. */
   readonly sendInput: AgentInput['send'];
-  readonly untilPause: AgentInput['untilPause'];
   /**
    * Call before any other input of the agent, such as a scroll. The browser then also gives a page
    * the focus, though another program may have it.
@@ -270,17 +270,18 @@ export function createWindowKeyboard({
       if (work) apply({ type: 'leave-buttons' });
       return giveBack(work);
     },
-    async untilUnused(view, { signal, waitFor }) {
-      const missing = () =>
-        view === userView() ? usedAt + SHARED_PAGE_PAUSE_MS - performance.now() : 0;
-      while (missing() > 0) {
+    async untilPause(view, deadline, isBeforeInput) {
+      const { signal, waitFor } = deadline;
+      for (;;) {
+        if (isBeforeInput) await agentInput.untilPause(view, deadline);
+        const missing = usedAt + SHARED_PAGE_PAUSE_MS - performance.now();
+        if (view !== userView() || missing <= 0) return;
         waitFor?.('user');
-        await wait(missing(), signal);
+        await wait(missing, signal);
         signal.throwIfAborted();
       }
     },
     sendInput: agentInput.send,
-    untilPause: agentInput.untilPause,
     expectFocus() {
       isInBackground ||= holders.size === 0;
     },
