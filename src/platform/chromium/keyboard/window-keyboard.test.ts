@@ -159,6 +159,23 @@ test('lets the agent use a page when the user has paused there', async (t) => {
   assert.equal(await input, true);
 });
 
+test("connects the input method when the user comes to the agent's page, not while they write", async () => {
+  const session = { ended: new Promise<void>(() => {}) };
+  const commands: string[] = [];
+  const openPage = () => {
+    const view = { session, onEvent() {} } as unknown as View;
+    keyboard.addView(view, { run: async () => {}, emulateFocus: async () => {} });
+    return { view, isFrame: false, run: async (command: string) => void commands.push(command) };
+  };
+  const opening = new Promise<never>(() => {});
+  const keyboard = createWindowKeyboard({ opening, focus: { update() {} } });
+  const [own, agent] = [openPage(), openPage()];
+  await keyboard.setUsedByAgent(agent.view, true);
+  for (const page of [own, agent, agent]) keyboard.report({ type: 'press' }, page);
+  for (const page of [agent, agent, own]) keyboard.report({ type: 'key' }, page);
+  assert.deepEqual(commands, ['claimInputMethod()']);
+});
+
 test('returns to the menu button after its menu, but to the page for a command', async () => {
   const calls: string[] = [];
   const session = { ended: new Promise<void>(() => {}) };

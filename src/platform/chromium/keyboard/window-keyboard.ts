@@ -131,10 +131,13 @@ export function createWindowKeyboard({
   /** Handles a click or a key that the page has received. */
   function follow(type: 'press' | 'key', page: ConnectedPage): void {
     const { clickedByAgent, borrower } = state;
+    const isArrival = page !== usersPage();
     receivers.set(page.view, page);
     apply({ type, view: page.view });
     if ([clickedByAgent, borrower].includes(page.view)) return;
     usedAt = performance.now();
+    // A page that the agent uses always has the focus, and so does not notice that the user arrives.
+    if (isArrival && agentViews.has(page.view)) void page.run('claimInputMethod()');
     if (!isInBackground) return;
     isInBackground = false;
     focus.update(true);

@@ -26,6 +26,7 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
   addEventListener('keydown', onKey, { capture: true });
   return {
     ...interception,
+    claimInputMethod,
     reportFocus: () => report({ type: 'focus', focused: hasOwnFocus() }),
     /**
      * Resolves when the browser has moved the focus to the page itself. This also takes it from the
