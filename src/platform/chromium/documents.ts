@@ -167,15 +167,20 @@ export const UNTRUSTED_PAGE_OPTIONS: PrivateWorldOptions = {
   shortcuts: undefined,
 };
 
-/** Adds the private script to every later document in the session's process. */
+/**
+ * Adds the private script to every later document in the session's process, and on request to the
+ * current ones.
+ */
 export function addPrivateScript(
   session: ProtocolSession,
   script: string,
   options: PrivateWorldOptions,
+  runImmediately = false,
 ): Promise<unknown> {
   return session.send('Page.addScriptToEvaluateOnNewDocument', {
     worldName: WORLD,
     source: `((options) => {${script}})(${JSON.stringify(options)})`,
+    runImmediately,
   });
 }
 

@@ -16,6 +16,8 @@ export interface FrameProcess {
   readonly frameId: string;
   /** Process of the frame or page that contains `frameId`. Undefined for the page's own process. */
   readonly parent: FrameProcess | undefined;
+  /** True if `frameId` already showed a document when the process was found. */
+  readonly isLoaded: boolean;
 }
 
 /** Passes on what the private scripts in frames report, as `followDocuments` does for the page. */
@@ -31,9 +33,7 @@ export function handleFrameMessages(
     pages.delete(frameId);
     if (page) onMessage({ type: 'keyboard', report: { type: 'gone' } }, page);
   };
-  session.on('Page.frameNavigated', async ({ frame: { id } }) => {
-    // The page's own messages are handled by `followDocuments`.
-    if (id === frames.frameId && !frames.parent) return;
+  const connect = async (id: string) => {
     leave(id);
     const contextId = await connectPrivateWorld(session, id).catch(() => undefined);
     if (contextId === undefined) return;
@@ -41,7 +41,12 @@ export function handleFrameMessages(
       runInContext(session, contextId, expression).catch(() => {});
     pages.set(id, { view, isFrame: true, contextId, run });
     void run('connect()');
+  };
+  session.on('Page.frameNavigated', ({ frame: { id } }) => {
+    // The page's own messages are handled by `followDocuments`.
+    if (id !== frames.frameId || frames.parent) void connect(id);
   });
+  if (frames.isLoaded) void connect(frames.frameId);
   session.on('Page.frameDetached', ({ frameId }) => leave(frameId));
   void session.ended.then(() => {
     for (const frameId of [...pages.keys()]) leave(frameId);

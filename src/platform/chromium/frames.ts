@@ -90,9 +90,12 @@ export function followFrames(
     });
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = connection.join(sessionId);
-      follow({ session: frame, frameId: targetInfo.targetId, parent: frames }).catch(() => {});
+      // The browser only reports a sandboxed frame with `srcdoc` when its document is there.
+      const isLoaded = targetInfo.url !== '';
+      const own = { session: frame, frameId: targetInfo.targetId, parent: frames, isLoaded };
+      follow(own).catch(() => {});
       // The page's own script only runs in the page's process.
-      addPrivateScript(frame, privateWorld, options).catch(() => {});
+      addPrivateScript(frame, privateWorld, options, isLoaded).catch(() => {});
       scripts.set(frame, new Map());
       void frame.ended.then(() => scripts.delete(frame));
       for (const [purpose, source] of sources) void run(frame, purpose, source);
@@ -115,7 +118,7 @@ export function followFrames(
   }
 
   return {
-    installed: follow({ session: page, frameId, parent: undefined }),
+    installed: follow({ session: page, frameId, parent: undefined, isLoaded: false }),
     async run(purpose, source) {
       sources.set(purpose, source);
       await Promise.all([...scripts.keys()].map((session) => run(session, purpose, source)));

@@ -580,23 +580,23 @@ test('lets the agent wait while a message to the user is open', async (t) => {
   await pressed;
 });
 
-test("blocks the browser's shortcuts in frames of other sites", async (t) => {
+test("blocks the browser's shortcuts in frames that have their own process", async (t) => {
   const window = browser.openFor(t);
   const frame = `<script>
     const tell = (event) => setTimeout(() => top.postMessage([event.type, event.defaultPrevented], '*'));
     for (const type of ['wheel', 'contextmenu']) addEventListener(type, tell);
   </script>`;
   const site = await siteOf(t, (path, response) => {
-    const address = `${site.origin.replace('127.0.0.1', 'localhost')}/frame`;
+    const otherSite = `src="${site.origin.replace('127.0.0.1', 'localhost')}/frame"`;
+    const content = path === '/sandbox' ? `sandbox="allow-scripts" srcdoc="${frame}"` : otherSite;
     const around = `<script>heard = []; onmessage = ({ data }) => heard.push(data.join(' '))</script>
-      <iframe src="${address}" style="position: fixed; inset: 0"></iframe>`;
+      <iframe ${content} style="position: fixed; inset: 0"></iframe>`;
     response.end(path === '/frame' ? frame : around);
     return true;
   });
   await window.page.load(`${site.origin}/frame`);
   window.show();
   const guest = await window.openGuest(OPEN);
-  await guest.load(site.origin);
   const bounds = { x: 0, y: 0, width: 300, height: 200 };
   guest.place({ bounds, visibleParts: [bounds] });
   const devTools = await guest.openDevTools();
@@ -608,13 +608,16 @@ test("blocks the browser's shortcuts in frames of other sites", async (t) => {
       }
       return Object(await evaluate(devTools, 'heard')).includes(`${heard} true`);
     });
-  await refuses('wheel', { type: 'mouseWheel', deltaX: 0, deltaY: -120, modifiers: 2 });
   const press = { button: 'right', clickCount: 1 };
-  await refuses(
-    'contextmenu',
-    { type: 'mousePressed', ...press },
-    { type: 'mouseReleased', ...press },
-  );
+  for (const path of ['other-site', 'sandbox']) {
+    await guest.load(`${site.origin}/${path}`);
+    await refuses('wheel', { type: 'mouseWheel', deltaX: 0, deltaY: -120, modifiers: 2 });
+    await refuses(
+      'contextmenu',
+      { type: 'mousePressed', ...press },
+      { type: 'mouseReleased', ...press },
+    );
+  }
 });
 
 test('takes screenshots of an invisible guest', async (t) => {
