@@ -132,11 +132,15 @@ test('opens menus by button, key and right click, and runs the chosen item', asy
   await user.clicks('Editable: false');
   await eventually(() => ran.length === 2);
 
-  // The page has the focus again.
+  /** The focus returns a moment after a menu has closed. */
+  const untilFocused = () =>
+    eventually(async () => (await user.evaluate('document.hasFocus()')) === true);
+  await untilFocused();
   await user.presses('F10');
   await user.sees('Restart');
   await user.presses('Escape');
   await user.sees('Text');
+  await untilFocused();
   // The browser opens the context menu by this key.
   await user.presses('F10', 'shift');
   await user.presses('u', 'control');
