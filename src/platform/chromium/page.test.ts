@@ -302,6 +302,7 @@ test('handles right clicks and shortcuts of the app in frames, too', async (t) =
   });
   await window.page.load(site.origin);
   window.show();
+  await eventually(() => window.focused);
   const hand = await openPage(browser.profileDirectory, 'webview');
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(() => [hand, outer].map(({ close }) => close()));
@@ -733,14 +734,19 @@ test('opens no menu for "select all" in a field that the user has tapped', async
   await eventually(() => window.focused);
   const page = await openPage(browser.profileDirectory, 'webview');
   t.after(page.close);
-  await page.evaluate(`menus = []; oncontextmenu = ({ button }) => menus.push(button); 0`);
+  await page.evaluate(`taps = 0; onpointerup = () => taps++;
+    menus = []; oncontextmenu = ({ button }) => menus.push(button); 0`);
   const requests: ContextMenuRequest[] = [];
   window.onContextMenu((request) => void requests.push(request));
   const outer = await openPage(browser.profileDirectory, 'app');
   t.after(outer.close);
   const touchPoints = [{ x: 300, y: 300 }];
-  await outer.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
-  await outer.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await eventually(async () => {
+    // The page may not receive touches yet.
+    await outer.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+    await outer.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    return Number(await page.evaluate('taps')) > 0;
+  });
   const key = { key: 'a', code: 'KeyA', windowsVirtualKeyCode: 65, modifiers: 2 };
   await eventually(async () => (await page.evaluate('document.hasFocus()')) === true);
   await page.send('Input.dispatchKeyEvent', {
@@ -767,11 +773,21 @@ test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
   t.after(connection.close);
   await eventually(async () => (await connection.evaluate('document.hasFocus()')) === true);
   const control = { key: 'Control', code: 'ControlLeft', windowsVirtualKeyCode: 17 };
-  await connection.send('Input.dispatchKeyEvent', { ...control, type: 'rawKeyDown', modifiers: 2 });
-  // The browser respects a new listener only after it has drawn the page.
-  await connection.evaluate(
-    'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
-  );
+  await connection.evaluate(`isHeld = false;
+    onkeydown = () => (isHeld = true);
+    onkeyup = () => (isHeld = false);`);
+  await eventually(async () => {
+    const down = { ...control, type: 'rawKeyDown', modifiers: 2 };
+    await connection.send('Input.dispatchKeyEvent', down);
+    // The browser respects a new listener only after it has drawn the page.
+    await connection.evaluate(
+      'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))',
+    );
+    if ((await connection.evaluate('isHeld')) === true) return true;
+    // While the window appears, the page only receives a short press.
+    await connection.send('Input.dispatchKeyEvent', { ...control, type: 'keyUp' });
+    return false;
+  });
   // A page cannot zoom by an event that it creates.
   const created = `new WheelEvent('wheel', { ctrlKey: true, deltaY: -120, cancelable: true })`;
   assert.equal(await connection.evaluate(`dispatchEvent(${created})`), true);
