@@ -320,7 +320,11 @@ test("keeps the user's keys in their order when the agent returns the keyboard",
       await user;
       // Keys that a busy page reports too late can arrive in another order, or not at all.
       if (isBusy) {
-        await sleep(1000);
+        let text: string;
+        do {
+          text = inPage();
+          await sleep(1000);
+        } while (text !== inPage());
         return false;
       }
       await eventually(() => inPage().length >= written.length);
