@@ -701,12 +701,14 @@ test('acts in the page after the user has answered there', async (t) => {
   await until('the page to scroll', async () => Number(await user.evaluate('scrollY')) > 0);
 
   // The app itself cannot look into a frame of another site.
-  await user.evaluate(`(() => {
+  // A frame that has the focus before it has loaded may never receive keys.
+  await user.evaluate(`new Promise((resolve) => {
     const frame = document.createElement('iframe');
     frame.style = 'position: fixed; top: 0; left: 0';
     frame.src = 'http://bank.test/sign-in';
+    frame.onload = () => resolve();
     document.body.append(frame);
-  })()`);
+  })`);
   const type = async () => {
     await user.evaluate('document.querySelector("iframe").focus()');
     await run('computer', { action: 'key', text: 'Tab Tab x' });
