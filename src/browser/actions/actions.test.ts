@@ -75,6 +75,17 @@ test('replaces the whole content of a field', async () => {
   await page.evaluate('editor.onbeforeinput = (event) => { reported = event.inputType; }');
   await act(page, 'type', 'editor', { text: '' });
   assert.equal(await page.evaluate('reported'), 'deleteContentForward');
+  // Many editors insert a text themselves, into the range that the event names.
+  await page.evaluate(`editor.textContent = 'old', editor.onbeforeinput = (event) => {
+    event.preventDefault();
+    const [{ startContainer, startOffset, endContainer, endOffset }] = event.getTargetRanges();
+    const range = new Range();
+    range.setStart(startContainer, startOffset);
+    range.setEnd(endContainer, endOffset);
+    range.deleteContents();
+    range.insertNode(new Text(event.data));
+  }`);
+  assert.equal((await act(page, 'type', 'editor', { text })).value, text);
 
   // Searchable lists react only when a key is released.
   await page.evaluate(

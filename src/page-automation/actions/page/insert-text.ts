@@ -32,7 +32,11 @@ export function insertText(
     editContext.updateSelection(caret, caret);
     editContext.dispatchEvent(new TextUpdateEvent('textupdate', { text, ...update }));
   } else {
-    const before = { ...options, inputType: 'insertText', data: text };
+    // Many editors replace the range that the event names. In fields, it names none.
+    const range = new Range();
+    range.selectNodeContents(this);
+    const targetRanges = this.isContentEditable ? [new StaticRange(range)] : [];
+    const before = { ...options, inputType: 'insertText', data: text, targetRanges };
     const textInput = ownerDocument.createEvent('TextEvent');
     textInput.initTextEvent('textInput', true, true, ownerDocument.defaultView, text);
     const events = [new InputEvent('beforeinput', before), textInput];
