@@ -108,7 +108,10 @@ export function createAgentOverlay(tell: (message: ContentScriptMessage) => void
     for (const entry of entries) {
       const { isVisible, time } = Object(entry);
       if (isVisible) {
-        if (isCoveredAt(time)) changedAt = time;
+        if (isCoveredAt(time)) {
+          changedAt = time;
+          showHint();
+        }
         coveredAt = undefined;
       } else if (coveredAt === undefined) {
         coveredAt = time;

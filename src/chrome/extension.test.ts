@@ -474,10 +474,13 @@ test('shows the user what the agent does, and accepts only the user’s own answ
     await sleep(SETTLED_MS);
     await user.clicks('允许一次');
     await user.sees('网页内容遮挡了这个问题');
+    await page.see('lure.remove()');
+    await until('the question without the hint', async () => {
+      return !(await user.text()).includes('网页内容遮挡了这个问题');
+    });
     await page.see(`(() => {
       const host = document.querySelector('#orvane-ai-work');
       Object.assign(host, { hidden: true, inert: true, popover: null }).remove();
-      lure.remove();
     })()`);
     await user.clicks('停止');
     await untilTold('display.control stop');
