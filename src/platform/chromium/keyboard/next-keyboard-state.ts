@@ -37,6 +37,17 @@ export const INITIAL_KEYBOARD_STATE = {
 } as const;
 
 /**
+ * Returns true for a click or key of the agent, which a page cannot tell from the user's. The agent's
+ * key can also arrive late, while the focus already returns to the user.
+ */
+export function isInputOfAgent<View>(
+  { clickedByAgent, borrower, isMoving }: KeyboardState<View>,
+  { type, view }: { readonly type: 'press' | 'key'; readonly view: View },
+): boolean {
+  return type === 'press' ? view === clickedByAgent : view === borrower || isMoving;
+}
+
+/**
  * Decides where the user's text goes after an event. The focus alone says nothing about the user: it
  * also moves by a finger that scrolls, by the agent, and when something in the window closes.
  */
@@ -45,16 +56,10 @@ export function nextKeyboardState<View>(
   event: KeyboardEvent<View>,
 ): KeyboardState<View> {
   switch (event.type) {
-    // The user is where they click, but the agent clicks, too.
     case 'press':
-      return event.view === state.clickedByAgent
-        ? { ...state, clickedByAgent: undefined }
-        : { ...state, user: event.view, isAtButtons: false };
-    // The user is where they press keys, unless the agent has the keyboard there, or just had it.
     case 'key':
-      return event.view === state.borrower || state.isMoving
-        ? state
-        : { ...state, user: event.view, isAtButtons: false };
+      if (!isInputOfAgent(state, event)) return { ...state, user: event.view, isAtButtons: false };
+      return event.type === 'press' ? { ...state, clickedByAgent: undefined } : state;
     // Only the Tab key leads to the window's buttons. A click there does not focus them.
     case 'button-focus':
       return { ...state, isAtButtons: true };

@@ -147,6 +147,9 @@ test('lets the agent use a page when the user has paused there', async (t) => {
     // The agent does not wait because of its own input.
     await keyboard.sendInput(agent.view, input, { clicks });
     assert.equal(await waits(), false);
+    // The agent presses a key, so a click is the user's.
+    await keyboard.sendInput(agent.view, async () => keyboard.report({ type: 'press' }, agent));
+    assert.equal(await waits(), true);
     clock.mock.restore();
     keyboard.report({ type }, own);
     assert.equal(await waits(), false);

@@ -9,6 +9,7 @@ import type { FocusReceiver, OuterEvent } from '../outer-channel.ts';
 import type { View } from '../view.ts';
 import {
   INITIAL_KEYBOARD_STATE,
+  isInputOfAgent,
   type KeyboardEvent,
   type KeyboardState,
   nextKeyboardState,
@@ -130,11 +131,12 @@ export function createWindowKeyboard({
 
   /** Handles a click or a key that the page has received. */
   function follow(type: 'press' | 'key', page: ConnectedPage): void {
-    const { clickedByAgent, borrower } = state;
+    const event = { type, view: page.view };
+    const isAgents = isInputOfAgent(state, event);
     const isArrival = page !== usersPage();
     receivers.set(page.view, page);
-    apply({ type, view: page.view });
-    if ([clickedByAgent, borrower].includes(page.view)) return;
+    apply(event);
+    if (isAgents) return;
     usedAt = performance.now();
     // A page that the agent uses always has the focus, and so does not notice that the user arrives.
     if (isArrival && agentViews.has(page.view)) void page.run('claimInputMethod()');
