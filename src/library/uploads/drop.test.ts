@@ -34,6 +34,10 @@ function startSpace(t: TestContext, files: Readonly<Record<string, string>>) {
         calls.push(value.id);
         return { kind: 'ok', value } as const;
       },
+      async list() {
+        const usage = { usedBytes: 0, quotaBytes: 0, maxFileBytes: 0 };
+        return { kind: 'live', listing: { nodes, usage } } as const;
+      },
     },
     queue: {
       add(
@@ -161,6 +165,19 @@ test('a failed folder stops no other one, and never gets into an existing folder
   // The first folder could be a colleague's, who has dropped the same one at the same moment.
   const results = ['name-conflict', 'name-conflict', undefined];
   assert.deepEqual(await space.retry(), ['/unread', 'unread/c > /unread', ...results]);
+});
+
+test('fills an inner folder that was created although the response was lost', async (t) => {
+  const space = startSpace(t, { 'trip/day 1/food/a': '' });
+  const dropping = space.drop('trip');
+  while (space.calls.length === 0) await setImmediate();
+  space.loseResponse();
+  await dropping;
+  assert.deepEqual(space.calls, ['/trip', 'day 1 in /trip: offline']);
+  const calls = ['/trip/day 1/food', 'trip/day 1/food/a > /trip/day 1/food'];
+  assert.deepEqual(await space.retry(), [...calls, undefined]);
+  // By now, the folder has content, so it could also be a colleague's.
+  assert.deepEqual(await space.retry(), ['name-conflict']);
 });
 
 test('a drop does not continue for the next user', async (t) => {

@@ -6,13 +6,13 @@ import { normalizedBaseName } from '../../common/file-names.ts';
 import { isWithin } from '../../common/files.ts';
 import type { Log } from '../../common/log.ts';
 import type { MyFilesClient, MyFilesService } from '../contracts.ts';
-import type { UploadFailure, UploadQueuedAnswer } from '../records.ts';
+import type { MyFileNode, MyFilesResult, UploadFailure, UploadQueuedAnswer } from '../records.ts';
 import { createOwnerCheck } from '../spaces/owner.ts';
 import type { MyFilesUploadQueue } from './queue.ts';
 
 export interface DropOptions {
   readonly client: Pick<MyFilesClient, 'owner'>;
-  readonly service: Pick<MyFilesService, 'createFolder'>;
+  readonly service: Pick<MyFilesService, 'createFolder' | 'list'>;
   readonly queue: Pick<MyFilesUploadQueue, 'add' | 'reject' | 'rejectFolder'>;
   readonly log: Log;
 }
@@ -87,8 +87,7 @@ function createFolderUpload(options: DropOptions) {
     });
     if (!content) return 'read-failed';
     if (!isOwner()) return undefined;
-    // An existing folder is never used, not even an empty one, because a colleague may have created it.
-    const created = await service.createFolder(parentId, name);
+    const created = await createFolder(folder, name);
     if (created.kind !== 'ok') return created.kind;
     if (!isOwner()) return undefined;
 
@@ -105,6 +104,26 @@ function createFolderUpload(options: DropOptions) {
     }
     if (capped && isOwner()) queue.reject([name], id, 'too-many-files');
     return undefined;
+  }
+
+  /**
+   * Creates the folder. If an earlier attempt has created it and the response was lost, returns that
+   * empty folder, but never in place of the dropped folder itself: there, it may be a colleague's.
+   */
+  async function createFolder(
+    { parentId, level }: DroppedFolder,
+    name: string,
+  ): Promise<MyFilesResult<MyFileNode>> {
+    const created = await service.createFolder(parentId, name);
+    if (created.kind !== 'name-conflict' || level === 1) return created;
+    const list = await service.list();
+    if (list.kind !== 'live') return { kind: list.kind };
+    const { nodes } = list.listing;
+    const value = nodes.find(
+      (node) => node.kind === 'folder' && node.parentId === parentId && node.name === name,
+    );
+    const isEmpty = value && !nodes.some((node) => node.parentId === value.id);
+    return isEmpty ? { kind: 'ok', value } : created;
   }
 
   return { upload, tryUpload, counts: () => ({ queued, skipped }) };
