@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { eventually } from '../../tests/support/until.ts';
+import { behindBackdrop } from '../common/backdrop.ts';
 import { showAboutOnPage } from '../shell/page-api.ts';
 import { isPluginLoadError } from './boot-failure.ts';
 import { createBridgeTestPages } from './test-page.ts';
@@ -120,13 +121,17 @@ test("leaves room for the caption buttons on Windows, and gives them the page's 
       <div><main data-slot="main"><section id="settings">Settings</section></main></div>
       <div data-side="rightbar"></div>
     </div>
-    <dialog>Really?</dialog>`,
+    <dialog>Really?</dialog><dialog id="preview"></dialog>`,
     ['--ravk-desktop-windows-titlebar'],
   );
   assert.equal(
     await user.evaluate(LAYOUT),
     'strip 80 184 36 seat 12 4 header 76 192px corner 38 20 page 36 panel 36 0',
   );
+  await receives('false #f8f8f6');
+  await user.evaluate('document.getElementById("preview").showModal()');
+  await receives(`false ${behindBackdrop('#f8f8f6')}`);
+  await user.evaluate('document.getElementById("preview").remove()');
   await receives('false #f8f8f6');
   await user.evaluate('document.body.dataset.kvDarkTheme = ""');
   await receives('true #f8f8f6');

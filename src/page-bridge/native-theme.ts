@@ -11,11 +11,16 @@ export function syncNativeTheme({ documentElement: root, body }: Document, chann
   if (!body) return;
   const system = matchMedia('(prefers-color-scheme: dark)');
   let reported = '';
+  /** Watches the page while a dialog is open, because its removal causes no event. */
+  const removal = new MutationObserver(reportTheme);
 
   function reportTheme(): void {
     const { dark, background: color } = readTheme(body, system);
+    const dialog = document.querySelector('dialog:modal');
+    if (dialog) removal.observe(root, { childList: true, subtree: true });
+    else removal.disconnect();
     // A dialog only dims the page, so the window's frame must get a darker color.
-    const isBehindDialog = isModalOpen() || document.querySelector('dialog:modal') !== null;
+    const isBehindDialog = isModalOpen() || dialog !== null;
     const background = isBehindDialog ? behindBackdrop(color) : color;
     const theme = `${dark} ${background}`;
     if (theme === reported) return;
