@@ -11,6 +11,7 @@ import {
   sendAuthorized,
   sendBounded,
 } from './server-requests.ts';
+import { openAppServerStream } from './server-stream.ts';
 import type { SessionState } from './session.ts';
 import { createScriptedSession, SIGNED_IN } from './test-session.ts';
 
@@ -88,6 +89,7 @@ test('takes only a web page for a response of something in between', async () =>
     [200, 'text/html; charset=utf-8', page, 'unreachable'],
     [401, 'text/html', page, 'unreachable'],
     [403, 'Text/HTML', page, 'unreachable'],
+    [404, 'text/html', page, 'unreachable'],
     // The server's own proxy sends these.
     [413, 'text/html', page, 'answered'],
     [429, 'text/html', page, 'answered'],
@@ -98,9 +100,32 @@ test('takes only a web page for a response of something in between', async () =>
   ] as const) {
     const request = async () => new Response(body, { status, headers: { 'content-type': type } });
     const access = { appOrigin: 'https://app.test', session, request };
-    const response = await askAppServer(access, { path: ['x'] });
+    const response = await askAppServer(access, { path: ['x'], renewsToken: false });
     assert.equal(response.kind, expected, `${status} ${type} ${body}`);
     if (response.kind === 'answered') assert.equal(response.status, status);
+  }
+});
+
+test('renews a token that is refused with a web page, which may be the server’s or a hotel’s', async () => {
+  const session = {
+    getState: () => ({ ...SIGNED_IN, workspaceSlug: 'acme' }),
+    getAccessToken: async () => 'old',
+    refreshAccessToken: async () => 'new',
+  };
+  const page = { status: 401, headers: { 'content-type': 'text/html' } };
+  const { signal } = new AbortController();
+  for (const [accepted, expected] of [
+    ['Bearer new', 'answered'],
+    ['room 12', 'unreachable'],
+  ]) {
+    const request: NetworkFetch = async (_, { headers } = {}) =>
+      new Headers(headers).get('authorization') === accepted
+        ? Response.json({})
+        : new Response('<h1>Authorization required</h1>', page);
+    const access = { appOrigin: 'https://app.test', session, request };
+    assert.equal((await askAppServer(access, { path: ['x'] })).kind, expected);
+    const stream = await openAppServerStream(access, { path: ['x'], headers: {}, signal });
+    assert.equal(stream.kind, expected);
   }
 });
 

@@ -4,7 +4,7 @@ import { readText } from '../common/limit-body.ts';
 import { isAllowedServerAddress, isSecureAddress } from '../common/page-address.ts';
 import { isText, parseJsonObject } from '../common/records.ts';
 import type { NetworkFetch } from '../platform/platform.ts';
-import { requireFromServer } from './foreign-response.ts';
+import { isForeignRefusal, requireFromServer } from './foreign-response.ts';
 import { type SessionManager, signedInState } from './session.ts';
 
 export const DEFAULT_REQUEST_TIMEOUT_MS = 20_000;
@@ -93,7 +93,8 @@ export async function askAppServer(
       stillCurrent: scope.stillCurrent,
       send: (accessToken) => sendBounded({ ...bounded, ...content, accessToken }),
       unauthorized: (response) =>
-        renewsToken && response.kind === 'answered' && response.status === 401,
+        renewsToken &&
+        (response.kind === 'answered' ? response.status === 401 : isForeignRefusal(response.cause)),
     });
     if (result.kind === 'signed-out') return result;
     const { response } = result;
@@ -248,7 +249,7 @@ export async function sendBounded(options: BoundedRequest): Promise<BoundedAnswe
   const startedAt = Date.now();
   const durationMs = () => Date.now() - startedAt;
   try {
-    const received = request(url, {
+    const received = await request(url, {
       method,
       signal: controller.signal,
       headers: {

@@ -57,13 +57,14 @@ export async function openAppServerStream(
       stillCurrent,
       send(accessToken) {
         const authorization = `Bearer ${accessToken}`;
-        return requireFromServer(send(url, { signal, headers: { ...headers, authorization } }));
+        return send(url, { signal, headers: { ...headers, authorization } });
       },
       unauthorized: ({ status }) => status === 401,
       release: discardBody,
     });
     if (result.kind === 'signed-out') return result;
-    return { kind: 'answered', response: result.response, stillCurrent };
+    const response = await requireFromServer(result.response);
+    return { kind: 'answered', response, stillCurrent };
   } catch (cause) {
     // There was no response of the server, no access token was available, or the signal was aborted.
     return stillCurrent() ? { kind: 'unreachable', cause } : { kind: 'signed-out' };
