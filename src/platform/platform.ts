@@ -508,9 +508,9 @@ export interface Guest {
 
   /**
    * Resolves when the user has paused in the guest and, before a key or click, also typing elsewhere
-   * in the window. Rejects after the deadline.
+   * in the window, or when the guest closes. Rejects when the signal aborts.
    */
-  untilPause(deadline: Deadline, isBeforeInput: boolean): Promise<void>;
+  untilPause(isBeforeInput: boolean, signal: AbortSignal): Promise<void>;
   /**
    * Presses a key. The user keeps the keyboard focus, and the key waits while they type.
    * `lastCheck` is called immediately before the input; if it rejects, nothing is pressed.

@@ -73,6 +73,8 @@ const DEFAULT_LIMITS = {
   tablePageRows: DEFAULT_TABLE_PAGE_ROWS,
   navigationTimeoutMs: 45_000,
   commandTimeoutMs: 15_000,
+  /** Timeout for the user to pause before an action begins. Their own clicks count meanwhile. */
+  userPauseTimeoutMs: 45_000,
   /** Timeout for the document that shows tabs, and for a new tab in it. */
   attachTimeoutMs: 10_000,
 };
@@ -246,10 +248,9 @@ export class AgentTabService {
       tab = await this.#tabFor(session, request, signal);
       if (name !== 'handoff') await untilAgentHolds(tab, signal);
       if (isWriteAction(name)) {
-        const { guest } = tab;
         // To fill in a field, the agent needs neither the keyboard nor the mouse.
         const fillsIn = (name === 'type' || name === 'select_option') && args.submit !== true;
-        await this.#host.within((deadline) => guest.untilPause(deadline, !fillsIn), signal);
+        await this.#host.untilPause(tab, !fillsIn, signal);
         // The user may have taken the tab over meanwhile.
         await untilAgentHolds(tab, signal);
       }

@@ -45,6 +45,8 @@ export interface AgentTabHost extends GuestHost {
   protectedUrls(): readonly string[];
   /** Rejects if the user's website rules forbid the access. */
   assertSite(tab: AgentTab, address: string, access: SiteAccess): Promise<AllowedSite>;
+  /** Waits before an action that could disturb the user. See `untilPause` of the tab's guest. */
+  untilPause(tab: AgentTab, isBeforeInput: boolean, signal: AbortSignal): Promise<void>;
   /** Gives the tab to the user and resolves when they hand it back. */
   waitForHandBack(tab: AgentTab, handoff: AgentHandoff, signal: AbortSignal): Promise<void>;
 }

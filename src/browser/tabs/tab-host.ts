@@ -31,6 +31,7 @@ export interface TabHostOptions extends HandBackOptions {
   readonly tablePageRows: number;
   readonly navigationTimeoutMs: number;
   readonly commandTimeoutMs: number;
+  readonly userPauseTimeoutMs: number;
 }
 
 const PAUSE_GRACE_MS = 1000;
@@ -110,6 +111,10 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
     pageInfo,
     pause,
 
+    async untilPause({ guest }: AgentTab, isBeforeInput: boolean, signal) {
+      const limit = { milliseconds: options.userPauseTimeoutMs, exceeded: userBusyError, signal };
+      await withTimeout(limit, (limited) => guest.untilPause(isBeforeInput, limited));
+    },
     async command(tab: AgentTab, method, parameters, signal) {
       if (isTabGone(tab)) throw pageLost();
       const { cdp, target } = tab;

@@ -579,6 +579,10 @@ test('lets the agent wait while a message to the user is open', async (t) => {
   );
   const pressed = fields.guest.press({ key: 'Enter', modifiers: [], text: '\r' });
   await assertWaitsForUser(fields);
+  const closing = await window.openGuest(OPEN);
+  const pause = closing.untilPause(true, AbortSignal.timeout(5000));
+  closing.close();
+  await pause;
   await outer.evaluate(`document.querySelector('dialog:modal button').click()`);
   assert.equal(await answered, 0);
   await pressed;

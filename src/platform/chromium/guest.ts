@@ -338,8 +338,9 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     focus: () => void keyboard.give(view),
     close: () => view.close(),
 
-    untilPause: (deadline: Deadline, isBeforeInput: boolean) =>
-      keyboard.untilPause(view, deadline, isBeforeInput),
+    async untilPause(isBeforeInput: boolean, signal: AbortSignal) {
+      await Promise.race([keyboard.untilPause(view, isBeforeInput, signal), session.ended]);
+    },
     press: (key: KeyPress, lastCheck?: () => Promise<void>, deadline?: Deadline) =>
       sendInput(() => sendKeyPress(session, key), { deadline, key: key.key }, lastCheck),
     setAgentClipboard(separate: SeparateClipboard | undefined) {

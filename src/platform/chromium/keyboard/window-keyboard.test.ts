@@ -131,7 +131,7 @@ test('lets the agent use a page when the user has paused there', async (t) => {
   /** Returns true if the agent must wait. */
   const waits = async (isBeforeInput = false) => {
     const signal = AbortSignal.timeout(20);
-    const paused = keyboard.untilPause(agent.view, { signal }, isBeforeInput);
+    const paused = keyboard.untilPause(agent.view, isBeforeInput, signal);
     return paused.then(
       () => false,
       (error) => error === signal.reason,

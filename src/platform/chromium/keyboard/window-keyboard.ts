@@ -1,4 +1,3 @@
-import type { Deadline } from '../../../common/deadline.ts';
 import { createQueue } from '../../../common/queue.ts';
 import { wait, waitAtMost } from '../../../common/wait.ts';
 import type { KeyboardReport } from '../bridge-channel.ts';
@@ -55,7 +54,7 @@ export interface WindowKeyboard {
    * does there can move the focus within the page, and the user's next text would land elsewhere.
    * Before a key or click, which borrows the keyboard, the user must also pause typing elsewhere.
    */
-  untilPause(view: View, deadline: Deadline, isBeforeInput: boolean): Promise<void>;
+  untilPause(view: View, isBeforeInput: boolean, signal: AbortSignal): Promise<void>;
   /** Sends keys and clicks of the agent. */
   readonly sendInput: AgentInput['send'];
   /**
@@ -275,13 +274,11 @@ export function createWindowKeyboard({
       if (work) apply({ type: 'leave-buttons' });
       return giveBack(work);
     },
-    async untilPause(view, deadline, isBeforeInput) {
-      const { signal, waitFor } = deadline;
+    async untilPause(view, isBeforeInput, signal) {
       for (;;) {
-        if (isBeforeInput) await agentInput.untilPause(view, deadline);
+        if (isBeforeInput) await agentInput.untilPause(view, { signal });
         const missing = usedAt + SHARED_PAGE_PAUSE_MS - performance.now();
         if (view !== userView() || missing <= 0) return;
-        waitFor?.('user');
         await wait(missing, signal);
         signal.throwIfAborted();
       }
