@@ -21,7 +21,8 @@ const SECRET = `
   <input autocomplete=current-password><input autocomplete=new-password>
   <input role=combobox autocomplete=one-time-code>
   <input name=sms-code><input placeholder=请输入验证码>
-  <input id=was type=password><input id=styled style="-webkit-text-security: disc">`;
+  <input id=was type=password><input id=styled style="-webkit-text-security: disc">
+  <input style="font-family: text-security-disc">`;
 
 /** Fields that only look similar. */
 const ORDINARY = `
@@ -31,7 +32,8 @@ const ORDINARY = `
   <input role=combobox autocomplete=new-password>
   <input name=potpourri>
   <label>Amount <input value=1></label>
-  <input type=hidden name=sms-code value=Amount><button id=sms-code>Send</button>`;
+  <input type=hidden name=sms-code value=Amount><button id=sms-code>Send</button>
+  <div contenteditable aria-label="Message to #mfa-rollout">open99</div>`;
 
 test('recognizes fields for secrets by what they do, not by labels', async () => {
   const page = await pages.open(`<main>${SECRET}</main><form>${ORDINARY}</form>
@@ -43,8 +45,8 @@ test('recognizes fields for secrets by what they do, not by labels', async () =>
   await page.evaluate('was.type = "text"; styled.style = ""');
   const outline = await read(page);
   assert.doesNotMatch(outline, /hidden\d/);
-  assert.equal(outline.match(/: "••••••"/g)?.length, 7);
-  assert.equal(new Set(outline.match(/open\d+/g)).size, 6);
+  assert.equal(outline.match(/: "••••••"/g)?.length, 8);
+  assert.equal(new Set(outline.match(/open\d+/g)).size, 7);
   assert.match(outline, /Amount/);
 });
 

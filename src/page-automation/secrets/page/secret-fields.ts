@@ -38,10 +38,14 @@ export function secretFields() {
     element.matches('input, textarea') && !NO_TEXT.includes((element as TextField).type);
 
   /** Returns true for password fields, and for other fields whose text the page hides by style. */
-  const hidesText = (field: TextField) =>
-    field.type === 'password' ||
+  const hidesText = (field: TextField) => {
+    if (field.type === 'password') return true;
+    const style = getComputedStyle(field);
     // The style of an element that is not part of the page is empty.
-    !['', 'none'].includes(getComputedStyle(field).getPropertyValue('-webkit-text-security'));
+    const isHidden = !['', 'none'].includes(style.getPropertyValue('-webkit-text-security'));
+    // The fonts with this name show a dot for each letter.
+    return isHidden || /text-security/i.test(style.fontFamily);
+  };
 
   const namesOf = (field: TextField) =>
     ['name', 'id', 'aria-label', 'placeholder']
@@ -69,6 +73,7 @@ export function secretFields() {
   /** Returns true if the element is a field for a password or a verification code. */
   function isSecret(element: Element): boolean {
     if (isPasswordField(element)) return true;
+    // The name of an editor often contains that of a channel or document, such as "#mfa-rollout".
     if (!isTextField(element)) return false;
     // Lists of options often have "new-password", only to turn off the browser's suggestions.
     const isList = element.matches('[role=combobox], [readonly]');
