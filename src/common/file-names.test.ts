@@ -9,7 +9,9 @@ test('recognizes the files of repositories as any disk would find them', () => {
     'a/.GIT. /hooks/b',
     'a/.git::$INDEX_ALLOCATION/config',
     'a/.g\u200cit/config',
+    'a/GIT~1/config',
     'a/.hg/hgrc',
+    'a/HG~1/hgrc',
     'bare/HEAD',
     'bare/head.',
   ];
@@ -18,6 +20,7 @@ test('recognizes the files of repositories as any disk would find them', () => {
     '.github/CODEOWNERS',
     'a/.gitkeep',
     'my.git/readme.md',
+    'git~1.txt',
     'Headlines.docx',
     'head/a.txt',
     'head.txt',

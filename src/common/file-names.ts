@@ -34,10 +34,11 @@ export function replaceDirectionCharacters(name: string): string {
 
 /**
  * Folders of version-control systems, and a file without which no folder is a Git repository. Some
- * disks ignore letter case, and what follows ":" or dots at the end of a name.
+ * disks ignore letter case, and what follows ":" or dots at the end of a name. Windows also finds ".git"
+ * under a short name, such as "GIT~1".
  */
 const REPOSITORY_FILE =
-  /(?:^|\/)(?:(?:\.git|\.hg|\.jj|\.sl|_darcs)[. ]*(?:[:/]|$)|head[. ]*(?::|$))/iu;
+  /(?:^|\/)(?:(?:\.(?:git|hg|jj|sl)|(?:git|hg|jj|sl)~\d|_darcs)[. ]*(?:[:/]|$)|head[. ]*(?::|$))/iu;
 
 /**
  * Returns true for the path of a file that belongs to a repository. Never copy such a file from another
