@@ -55,7 +55,7 @@ test('replaces the whole content of a field', async () => {
     <input id=number type=number value=1><input id=day type=date onchange="reported = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
     <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
     <input id=secret type=password value=old><input id=off disabled><input id=tick type=checkbox>
-    <input id=short maxlength=1><textarea id=sheet style="opacity: 0"></textarea>
+    <input id=short maxlength=1><textarea id=sheet style="opacity: 0">old</textarea>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable>old</div>'</script>`);
   const text = '新 ü "x"\\';
   for (const element of [
@@ -105,6 +105,7 @@ test('replaces the whole content of a field', async () => {
     'The text was typed, but the field now holds "新".',
   );
   assert.match((await act(page, 'type', 'sheet', { text })).note, /the field is invisible/);
+  assert.equal(await page.evaluate('sheet.value'), text);
   assert.equal((await act(page, 'type', 'day', { text: '2024-05-31' })).value, '2024-05-31');
   await assert.rejects(act(page, 'type', 'day', { text: '31 May' }), { code: 'bad-request' });
   assert.deepEqual(await page.evaluate('[day.value, reported]'), ['2024-05-31', '2024-05-31']);
@@ -119,8 +120,9 @@ test('replaces the whole content of a field', async () => {
 });
 
 test('replaces the text of editors that draw it themselves', async () => {
-  const page =
-    await pages.open(`<textarea id=helper></textarea><textarea id=copy>old</textarea><div id=canvas tabindex=0></div><script>
+  const page = await pages.open(`<textarea id=helper></textarea><textarea id=copy>old</textarea>
+    <textarea id=part aria-multiline=true style="opacity: 0">ol</textarea><div id=canvas tabindex=0></div>
+    <textarea id=cell style="opacity: 0"> </textarea><script>
       selected = '';
       put = (text) => { drawn = drawn.replace(selected, '') + text; selected = ''; };
       onkeydown = ({ key, ctrlKey, metaKey }) => {
@@ -130,16 +132,21 @@ test('replaces the text of editors that draw it themselves', async () => {
       helper.oninput = () => { put(helper.value); helper.value = ''; };
       copy.onselect = () => { selected = drawn; };
       copy.oninput = () => put(copy.value);
+      part.oninput = ({ data }) => { put(data ?? ''); part.value = drawn.slice(0, 2); };
       canvas.editContext = new EditContext();
       canvas.editContext.ontextupdate = ({ text }) => put(text);
     </script>`);
-  for (const element of ['helper', 'copy', 'canvas']) {
+  for (const element of ['helper', 'copy', 'part', 'canvas']) {
     await page.evaluate("drawn = 'old'");
     for (const text of ['new', 'newer', '']) {
       await act(page, 'type', element, { text });
       assert.equal(await page.evaluate('drawn'), text, element);
     }
   }
+  // In the field of a spreadsheet, the keys would delete all cells.
+  await page.evaluate("drawn = 'cells'");
+  await act(page, 'type', 'cell', { text: '' });
+  assert.equal(await page.evaluate('drawn'), 'cells');
 });
 
 test('types without the keyboard, which the user may need meanwhile', async () => {

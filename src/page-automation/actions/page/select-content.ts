@@ -22,7 +22,11 @@ export function selectContent(
   editor.focus();
   if (!hasFocus(editor)) return 'not-focused';
 
-  if (this.editContext || (this.matches('textarea') && this.value === '')) {
+  if (isField) this.select?.();
+  // Some code editors copy only a part of their text into a field, which they mark as multi-line.
+  // Other invisible fields may belong to a spreadsheet, where these keys would select every cell.
+  const mayBePartial = this.value === '' || this.ariaMultiLine === 'true';
+  if (this.editContext || (this.matches('textarea') && mayBePartial)) {
     // Such an editor selects its text when it sees these keys. The browser ignores them.
     const isMac = navigator.platform.startsWith('Mac');
     const keys = { key: 'a', code: 'KeyA', keyCode: 65, ctrlKey: !isMac, metaKey: isMac };
@@ -30,7 +34,6 @@ export function selectContent(
     this.dispatchEvent(new KeyboardEvent('keydown', { ...keys, ...options }));
     return 'own-text';
   }
-  if (isField) this.select?.();
-  else this.ownerDocument.getSelection()?.selectAllChildren(this);
+  if (!isField) this.ownerDocument.getSelection()?.selectAllChildren(this);
   return 'selected';
 }
