@@ -107,7 +107,7 @@ export interface ViewOperations {
    */
   keepCookies(origin: string): void;
   /** Gives the focus to the view, or to the dialog of its page while there is one. */
-  focus(): FocusReceiver;
+  focus(isForUser: boolean): FocusReceiver;
   /**
    * Reloads the view. The command of the DevTools protocol would reload the outer page, and close
    * the window.

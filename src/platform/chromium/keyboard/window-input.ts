@@ -62,6 +62,7 @@ export function createAgentInput({
   views,
   enqueue,
   lend,
+  untilNextElement,
   giveBack,
   userView,
 }: {
@@ -74,6 +75,8 @@ export function createAgentInput({
     clicks: boolean,
     work: () => Promise<Result>,
   ) => Promise<Result>;
+  /** Resolves when the Tab key has reached the next element of the view. */
+  readonly untilNextElement: (view: View) => Promise<void>;
   /** Gives the keyboard to the user's page by `holdKeys`. */
   readonly giveBack: () => void;
   /** Returns the user's view or the outer page, unless a menu or a message has the keyboard. */
@@ -175,6 +178,7 @@ export function createAgentInput({
           deadline?.waitFor?.('page');
           const result = input();
           await waitAtMost(INPUT_TIMEOUT_MS, result);
+          if (key === 'Tab') await waitAtMost(FOCUS_MOVE_MS, untilNextElement(view));
           // All further keys are the user's. Besides, the page has reported by then what the input
           // has caused, and that will not count as the user's.
           await interceptKeys();

@@ -23,9 +23,11 @@ type Step =
   | 'hide web'
   | 'close web'
   | 'agent clicks'
-  | 'agent types';
+  | 'agent types'
+  | 'agent presses Tab';
 
 const KEY = { key: 'x', modifiers: [], text: 'x' } as const;
+const TAB = { key: 'Tab', modifiers: [], text: undefined } as const;
 
 /** What happens, and where the next text of the user must land. */
 const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
@@ -42,6 +44,8 @@ const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
   [['click inner', 'scroll web', 'agent types'], 'inner'],
   [['click own', 'click web', 'scroll web'], 'web'],
   [['click agent', 'agent clicks'], 'agent'],
+  [['click own', 'agent clicks', 'agent presses Tab'], 'own'],
+  [['click web', 'agent clicks', 'agent presses Tab'], 'web'],
   [['click web', 'hide web'], 'own'],
   [['click web', 'close web'], 'own'],
 ];
@@ -68,7 +72,7 @@ function eventsOf(step: Step): readonly KeyboardEvent<Place>[] {
       { type: 'arrived' },
     ] as const;
   if (step === 'agent clicks') return duringInput('press', 'agent');
-  if (step === 'agent types') return duringInput('key', 'agent');
+  if (step === 'agent types' || step === 'agent presses Tab') return duringInput('key', 'agent');
   if (step === 'click web while the agent types') return duringInput('press', 'web');
   if (step === 'hide web' || step === 'close web') return [{ type: 'hide', view: 'web' }];
   const [action, place] = parseUserStep(step);
@@ -272,7 +276,15 @@ test('sends the text of the user to that page in a real window', async (t) => {
   };
   const run = async (step: Step) => {
     if (step === 'agent types') await agent.press(KEY);
-    else if (step === 'agent clicks') {
+    else if (step === 'agent presses Tab') {
+      await agent.press(TAB);
+      // In another page, the key would move the user's focus.
+      const expression = 'document.activeElement.localName';
+      await eventually(async () => {
+        const { result } = Object(await devTools.send('Runtime.evaluate', { expression }));
+        return result.value === 'input';
+      });
+    } else if (step === 'agent clicks') {
       const mouse = { x: 20, y: 10, button: 'left', clickCount: 1 };
       await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
       await devTools.send('Input.dispatchMouseEvent', { ...mouse, type: 'mouseReleased' });

@@ -107,6 +107,7 @@ export function createWindowKeyboard({
     views,
     enqueue,
     lend,
+    untilNextElement: async (view) => mainPageOf(view)?.run('untilNextElement()'),
     giveBack: () => void giveBack(),
     userView: () => {
       if (!isWithUser) return undefined;
@@ -146,7 +147,7 @@ export function createWindowKeyboard({
 
   /** Moves the focus to a view, and there to the frame and the field that had it last. */
   async function moveTo(view: View, isForUser: boolean): Promise<FocusReceiver> {
-    const focused = await view.call('focus');
+    const focused = await view.call('focus', isForUser);
     const page = receiverIn(view);
     // While its dialog is open, a page does not respond.
     if (focused === 'page' && page && (isForUser || page.isFrame)) {
@@ -243,8 +244,8 @@ export function createWindowKeyboard({
       else if (event.type === 'typing') agentInput.setTyping('outer', event.typing);
       else if (event.type === 'stray-key') agentInput.returnKey(event);
       else if (event.type === 'button-focus') apply(event);
-      // The outer page also has the focus for a moment while the app moves it.
-      else if (event.type === 'unused-focus' && !state.isMoving) {
+      // The outer page also has the focus for a moment while the app or the agent's Tab key moves it.
+      else if (event.type === 'unused-focus' && !state.isMoving && !state.borrower) {
         apply({ type: 'leave-buttons' });
         void giveBack();
       }

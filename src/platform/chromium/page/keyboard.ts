@@ -37,6 +37,16 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
       while (!hasOwnFocus() && performance.now() < deadline)
         await new Promise((resolve) => setTimeout(resolve));
     },
+    /**
+     * Resolves when the agent's Tab key has reached the next element. From the last one, it leads around
+     * the window to the first one, which takes a moment.
+     */
+    async untilNextElement(): Promise<void> {
+      const deadline = performance.now() + FOCUS_TIMEOUT_MS;
+      const isOnWay = () => window === top && document.activeElement === document.body;
+      while (isOnWay() && performance.now() < deadline)
+        await new Promise((resolve) => setTimeout(resolve));
+    },
     /** Resolves when keys, and the user's input method, reach the element that had the focus. */
     async takeKeyboard(isForUser: boolean): Promise<void> {
       restoreFocus();

@@ -10,7 +10,7 @@ import css from './outer.css' with { type: 'text' };
 import { sendOuterEvent } from './outer-event.ts';
 import { pressedKey } from './shortcuts.ts';
 import { reportTyping } from './typing.ts';
-import { findView, openView, returnFocusToDialog } from './views.ts';
+import { findView, openView, returnFocusToDialog, setTabOrder } from './views.ts';
 import { createWindowButtons } from './window-buttons.ts';
 import { followWorkAreas, windowOperations } from './window-state.ts';
 import { undoWindowZoom } from './window-zoom.ts';
@@ -170,7 +170,10 @@ const operations: OuterOperations = {
       }),
     );
   },
-  focusButton: () => focusedButton?.focus({ focusVisible: true }),
+  focusButton() {
+    setTabOrder();
+    focusedButton?.focus({ focusVisible: true });
+  },
   showMenu(rows, position) {
     forgetFocus();
     reportOpened();

@@ -38,6 +38,8 @@ interface OpenView {
 const EVERY_REQUEST = ['*://*/*', 'ws://*/*', 'wss://*/*'];
 
 const views = new Map<string, OpenView>();
+/** The only view that the Tab key can reach while the agent has the keyboard. */
+let viewOfAgent: ControlledFrame | undefined;
 
 document.addEventListener('visibilitychange', () => {
   for (const { dialogs } of views.values()) dialogs.updatePosition();
@@ -57,9 +59,7 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
   const answerPermission = handleRequests(element, report);
   const place = (position: ViewPosition) => {
     positionBox(box, position);
-    // Otherwise, the Tab key would lead the user into an invisible page, such as the agent's.
-    if (position.layer === 'behind') element.setAttribute('tabindex', '-1');
-    else element.removeAttribute('tabindex');
+    updateTabOrder();
   };
   const dialogs = createViewDialogs(element, box, { isUntrusted, report });
   let zoom = 1;
@@ -81,7 +81,8 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
         return element.setZoom(factor);
       },
       keepCookies: createCookieIsolation(element),
-      focus() {
+      focus(isForUser) {
+        setTabOrder(isForUser ? undefined : element);
         if (dialogs.focus()) return 'dialog';
         // After a click on another view, the browser still considers this one focused.
         if (views.size > 1) element.blur();
@@ -122,6 +123,29 @@ export function openView({ id, partition, position, isUntrusted = false }: NewVi
   place(position);
   element.src = id;
   document.body.append(box);
+}
+
+/**
+ * Call before the agent uses the keyboard in a view, and without a view when the user has the keyboard
+ * again.
+ */
+export function setTabOrder(agentsView?: ControlledFrame): void {
+  viewOfAgent = agentsView;
+  updateTabOrder();
+}
+
+/**
+ * Keeps the Tab key of the user out of invisible pages, and the agent's in its own page. In another
+ * one, it would move the user's focus.
+ */
+function updateTabOrder(): void {
+  for (const { element, box } of views.values()) {
+    const isReachable = viewOfAgent ? element === viewOfAgent : box.dataset.layer !== 'behind';
+    if (isReachable) element.removeAttribute('tabindex');
+    else element.setAttribute('tabindex', '-1');
+  }
+  for (const button of document.querySelectorAll<HTMLElement>('.menu-button, .window-button'))
+    button.tabIndex = viewOfAgent ? -1 : 0;
 }
 
 export function restoreZooms(): void {
