@@ -461,6 +461,21 @@ test('types nothing after its deadline while the user writes a word', async (t) 
   await assertWaitsForUser(fields);
 });
 
+test('leaves a list open that the user reads', async (t) => {
+  const fields = await openFields(t, browser.openFor(t));
+  const page = await openPage(browser.profileDirectory, 'webview');
+  t.after(page.close);
+  await page.evaluate(`document.body.innerHTML =
+    '<select style="position: fixed; inset: 0 auto auto 0"><option>One<option>Two</select>'`);
+  const mouse = { x: 10, y: 10, button: 'left', clickCount: 1 };
+  // The list also gets the release of a real mouse, so that the page sees no click.
+  await page.send('Input.dispatchMouseEvent', { ...mouse, type: 'mousePressed' });
+  // The page reports the list a moment after the press.
+  await page.evaluate('new Promise((resolve) => setTimeout(resolve))');
+  await assertWaitsForUser(fields);
+  assert.equal(await page.evaluate(`document.querySelector('select').matches(':open')`), true);
+});
+
 test("tells the user's keys from those of the agent", async (t) => {
   const window = browser.openFor(t);
   const { guest, devTools, inPage, inGuest } = await openFields(t, window);

@@ -8,10 +8,12 @@ const PAUSE_MS = 600;
  * word must not arrive while the agent has borrowed the keyboard, because it cannot be sent again.
  */
 const INPUT_METHOD_PAUSE_MS = 3000;
-/** The user may still look for the right suggestion of an input method. */
-const COMPOSITION_PAUSE_MS = 60_000;
+/** The user may still look for the right suggestion of an input method, or read an open list. */
+const READING_PAUSE_MS = 60_000;
 /** When a page loses the focus, its date fields forget the digits that the user has just typed. */
 const DATE_PAUSE_MS = 10_000;
+/** Lists and date pickers. They close when their page loses the focus. */
+const OPEN_LISTS = 'select:open, input:open';
 const DATE_FIELDS = '[type=date], [type=time], [type=month], [type=week], [type=datetime-local]';
 
 /**
@@ -25,10 +27,12 @@ export function reportTyping(
   let isComposing = false;
   /** Stays true after other keys, because the user may go on with a word after Backspace or Enter. */
   let usesInputMethod = false;
-  let typedAt = 0;
+  /** Time of the last key, or of the click that has opened a list. */
+  let usedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const isListOpen = () => focusedElement()?.matches(OPEN_LISTS);
   const pause = () => {
-    if (isComposing) return COMPOSITION_PAUSE_MS;
+    if (isComposing || isListOpen()) return READING_PAUSE_MS;
     if (focusedElement()?.matches(DATE_FIELDS)) return DATE_PAUSE_MS;
     return usesInputMethod ? INPUT_METHOD_PAUSE_MS : PAUSE_MS;
   };
@@ -37,9 +41,13 @@ export function reportTyping(
     report(true);
     clearTimeout(timer);
     timer = setTimeout(() => {
-      if (isOpen() || performance.now() - typedAt < pause()) update();
+      if (isOpen() || performance.now() - usedAt < pause()) update();
       else report(false);
     }, PAUSE_MS);
+  };
+  const onUse = () => {
+    usedAt = performance.now();
+    update();
   };
   const onTyping = (event: Event) => {
     const { isTrusted, type } = event;
@@ -47,10 +55,12 @@ export function reportTyping(
     if (!isTrusted && type !== 'compositionend') return;
     if (event instanceof KeyboardEvent) usesInputMethod ||= isInputMethodKey(event);
     else isComposing = type === 'compositionstart';
-    typedAt = performance.now();
-    update();
+    onUse();
   };
   for (const name of ['keydown', 'compositionstart', 'compositionend'])
     addEventListener(name, onTyping, { capture: true });
+  // Lists open only after these events. A list that the mouse opens by its press causes no click.
+  for (const name of ['mousedown', 'click'])
+    addEventListener(name, () => setTimeout(() => isListOpen() && onUse()), { capture: true });
   return update;
 }
