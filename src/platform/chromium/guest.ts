@@ -267,7 +267,8 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     );
 
   function applyPosition(): void {
-    if (!position || position.visibleParts.length === 0) keyboard.leave(view);
+    // A dialog that covers the website also gets the keyboard.
+    if (!position?.visibleParts.length || position.ignoresClicks) keyboard.leave(view);
     view.tell(
       'place',
       position ? toViewPosition(position, dependencies.page.zoomFactor) : { layer: 'behind' },

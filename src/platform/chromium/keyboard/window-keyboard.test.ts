@@ -21,6 +21,7 @@ type Step =
   | `${UserAction} ${Place}`
   | 'click web while the agent types'
   | 'hide web'
+  | 'cover web'
   | 'close web'
   | 'agent clicks'
   | 'agent types'
@@ -47,6 +48,7 @@ const CASES: readonly (readonly [steps: readonly Step[], receiver: Place])[] = [
   [['click own', 'agent clicks', 'agent presses Tab'], 'own'],
   [['click web', 'agent clicks', 'agent presses Tab'], 'web'],
   [['click web', 'hide web'], 'own'],
+  [['click web', 'cover web'], 'own'],
   [['click web', 'close web'], 'own'],
 ];
 
@@ -74,7 +76,8 @@ function eventsOf(step: Step): readonly KeyboardEvent<Place>[] {
   if (step === 'agent clicks') return duringInput('press', 'agent');
   if (step === 'agent types' || step === 'agent presses Tab') return duringInput('key', 'agent');
   if (step === 'click web while the agent types') return duringInput('press', 'web');
-  if (step === 'hide web' || step === 'close web') return [{ type: 'hide', view: 'web' }];
+  if (step === 'hide web' || step === 'cover web' || step === 'close web')
+    return [{ type: 'hide', view: 'web' }];
   const [action, place] = parseUserStep(step);
   return action === 'scroll' ? [] : [{ type: 'press', view: VIEWS[place] }];
 }
@@ -291,6 +294,7 @@ test('sends the text of the user to that page in a real window', async (t) => {
     } else if (step === 'click web while the agent types')
       await agent.press(KEY, () => click('web'));
     else if (step === 'hide web') web.place(undefined);
+    else if (step === 'cover web') web.place({ ...inFront('web'), ignoresClicks: true });
     else if (step === 'close web') {
       web.close();
       // The browser never responds to a text that it sends to a closing page.
@@ -340,7 +344,7 @@ test('sends the text of the user to that page in a real window', async (t) => {
   for (const [steps, receiver] of CASES) {
     for (const step of steps) await run(step);
     await t.test(steps.join(', '), () => lands(receiver));
-    if (!steps.includes('hide web')) continue;
+    if (!steps.includes('hide web') && !steps.includes('cover web')) continue;
     web.place(inFront('web'));
     // Until the view has appeared, clicks go to the page behind it.
     for (const place of ['web', 'own'] as const) await lands(place, () => click(place));

@@ -38,7 +38,7 @@ export interface WindowKeyboard {
   reportOuter(event: OuterEvent): void;
   /** Call when the agent begins or stops to work with the page in a view. */
   setUsedByAgent(view: View, isUsedByAgent: boolean): Promise<void>;
-  /** Call when the view is no longer visible. What the user types must not land there. */
+  /** Call when the view is hidden or covered. What the user types must not land there. */
   leave(view: View): void;
   /** Returns true if the view receives what the user types. */
   isUsers(view: View): boolean;
