@@ -43,8 +43,26 @@ test('lets the user browse next to the agent, with separate logins for each user
     await user.at('/windows').evaluate(`void location.assign('/orders')`);
     await shows('http://shop.test/orders');
     await user.types('half an addr');
+    await user.opensMenu();
     await user.presses('Escape');
-    await shows('http://shop.test/orders');
+    await until('the focus to return', () =>
+      user.evaluate(`document.hasFocus() && document.activeElement.name === 'address'`),
+    );
+    await user.types('ess');
+    await shows('half an address');
+    // The page changes its address after a click into the field, and before the next letter.
+    await user.clicks('问点什么，或交代一件事');
+    await user.clicks('输入网址');
+    await user.presses('End');
+    await user.at('/orders').evaluate(`{
+      history.pushState(null, '', '/orders?page=2');
+      document.title = 'Page 2';
+    }`);
+    await user.sees('Page 2');
+    await user.types('!');
+    await shows('half an address!');
+    await user.presses('Escape');
+    await shows('http://shop.test/orders?page=2');
     await user.presses('w', 'control');
     await shows('http://shop.test/form');
     await user.evaluate('document.activeElement.blur()');

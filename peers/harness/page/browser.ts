@@ -32,6 +32,8 @@ export function showBrowser(folder: string): void {
   let drawnAddress = '';
   /** True if the user has changed the address and has not opened it. */
   let isEdited = false;
+  /** True if the field lost the focus only because the whole page did. */
+  let lostWithPage = false;
 
   async function open(address?: string): Promise<void> {
     if (!browser) return;
@@ -182,7 +184,13 @@ export function showBrowser(folder: string): void {
     if (text) setTranslatedText(notice, text);
   }
 
-  field.onfocus = () => field.select();
+  field.onblur = () => {
+    lostWithPage = document.activeElement === field;
+  };
+  field.onfocus = () => {
+    // A half-typed address stays as it is when the user returns from a dialog or another program.
+    if (!isEdited || !lostWithPage) field.select();
+  };
   field.oninput = () => {
     isEdited = true;
   };
