@@ -34,6 +34,10 @@ test('gives users access to their cloud files, and only to them', async (t) => {
     await user.clicks('文件');
     await user.drops('上传到我的资料', source);
     await user.sees('已上传');
+    // Many people double-click a file.
+    await user.evaluate(
+      `addEventListener('click', ({ target }) => target.click(), { once: true })`,
+    );
     await user.clicks('plan.txt');
     await user.sees('One plan for all');
     await user.clicks('关闭');

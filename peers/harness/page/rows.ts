@@ -102,7 +102,7 @@ function drawRow({ title, open, state, about, hint, details, actions }: Row): HT
         type: 'button',
         className: 'link',
         textContent: title,
-        onclick: open,
+        onclick: ignoreWhileBusy(open),
       })
     : title;
   const text = createElement('div', { className: 'text' }, createElement('p', {}, name));
