@@ -83,6 +83,19 @@ test('connects the user to the channels of their team', async (t) => {
     for (let count = 1; count <= 60; count += 1) team.mention('jonas', `later ${count}`);
     await callPageApi(`requestNavigation({ channelId: 'c1', messageId: '${ids[0]}' })`);
     await user.sees('new 0');
+
+    await user.clicks('新对话');
+    const shown = notificationCenter.notifications.length;
+    team.mention('mei', 'after lunch', { channelId: 'c2' });
+    await eventually(() => notificationCenter.notifications.length > shown);
+    appServer.play('unavailable');
+    notificationCenter.notifications.at(-1)?.click();
+    await user.sees('暂时无法读取');
+    appServer.play('unavailable', 0);
+    team.mention('jonas', 'tomorrow', { channelId: 'c2' });
+    await user.sees('after lunch');
+    await user.clicks('# launch');
+    await user.sees('later 60');
   });
 
   await t.test('refreshes messages once for several notices', async () => {

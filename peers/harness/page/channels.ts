@@ -108,7 +108,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     return createElement('li', {}, button);
   }
 
-  async function go(next: ChannelView): Promise<void> {
+  async function go(next: ChannelView): Promise<boolean> {
     view = next;
     lastChannel = known.find(({ id }) => id === next.channelId);
     back.hidden = showsNewMessages(next);
@@ -117,7 +117,7 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     composer.follow();
     drawList();
     focus();
-    await read();
+    return read();
   }
 
   function request({ channelId, rootId, around }: ChannelView) {
@@ -125,15 +125,22 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     return around === undefined ? space.messages(channelId) : space.around(channelId, around);
   }
 
-  /** Ignores the response if the user has opened something else meanwhile. */
-  async function read(): Promise<void> {
+  /**
+   * Returns whether the messages are shown. Ignores the response if the user has opened something
+   * else meanwhile.
+   */
+  async function read(): Promise<boolean> {
     const requested = view;
-    if (!requested) return;
+    if (!requested) return false;
     const response = await request(requested);
-    if (view !== requested) return;
-    if (response.kind !== 'ok') return fail(response.kind);
+    if (view !== requested) return false;
+    if (response.kind !== 'ok') {
+      fail(response.kind);
+      return false;
+    }
     const { value } = response;
     show('root' in value ? [value.root, ...value.replies] : value.messages);
+    return true;
   }
 
   function show(all: readonly CloudSpaceMessage[]): void {
@@ -183,7 +190,8 @@ function openChannels(space: CloudSpaceBridge): readonly Node[] {
     if (!wanted) return;
     const { channelId, rootId, messageId } = wanted;
     location.hash = '/channels';
-    await go({ channelId, rootId });
+    // Without a connection, the latest messages appear as soon as it is back.
+    if (!(await go({ channelId, rootId }))) return;
     if (messages.reveal(messageId) || rootId !== undefined) return;
     await go({ channelId, around: messageId });
     messages.reveal(messageId);
