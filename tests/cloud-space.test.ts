@@ -43,8 +43,15 @@ test('connects the user to the channels of their team', async (t) => {
     await eventually(() => team.unreadOf('mei').size === 0);
   });
 
-  await t.test('keeps an unsent message in its channel', async () => {
+  await t.test('keeps an unsent message in its channel or thread', async () => {
     const draft = () => user.evaluate(`document.querySelector('[name=message]').value`);
+    await user.clicks('回复');
+    await user.types('For this thread');
+    await user.clicks('返回频道');
+    assert.equal(await draft(), '');
+    await user.clicks('回复');
+    assert.equal(await draft(), 'For this thread');
+    await user.clicks('返回频道');
     await user.clicks('给团队发消息');
     await user.types('For launch alone');
     const before = countRequests('/api/messages');

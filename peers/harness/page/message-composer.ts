@@ -50,26 +50,26 @@ export function createMessageComposer(
     send,
   );
   translate(element);
-  /** Kept by channel, so that a message never goes to a different one. */
+  /** Kept by the ID of the channel or thread, so that a message never goes to a different one. */
   const drafts = new Map<string, Draft>();
-  let shownChannel = '';
+  let shownId = '';
 
-  function draftOf(channelId: string): Draft {
-    const draft = drafts.get(channelId) ?? EMPTY;
-    return channelId === shownChannel ? { ...draft, text: input.value } : draft;
+  function draftOf(id: string): Draft {
+    const draft = drafts.get(id) ?? EMPTY;
+    return id === shownId ? { ...draft, text: input.value } : draft;
   }
 
-  function keep(channelId: string, draft: Draft): void {
-    drafts.set(channelId, draft);
-    if (channelId === shownChannel) show(draft);
+  function keep(id: string, draft: Draft): void {
+    drafts.set(id, draft);
+    if (id === shownId) show(draft);
   }
 
   function show({ text, files }: Draft): void {
     if (input.value !== text) input.value = text;
-    const channelId = shownChannel;
+    const draftId = shownId;
     const remove = (id: string) => {
-      const draft = draftOf(channelId);
-      keep(channelId, { ...draft, files: draft.files.filter((file) => file.id !== id) });
+      const draft = draftOf(draftId);
+      keep(draftId, { ...draft, files: draft.files.filter((file) => file.id !== id) });
     };
     rows.show(
       files.map(({ id, fileName, size }) => ({
@@ -82,14 +82,15 @@ export function createMessageComposer(
   }
 
   attach.onclick = ignoreWhileBusy(async () => {
-    const channelId = shownChannel;
-    if (channelId === '') return;
+    const { channelId } = view() ?? {};
+    if (channelId === undefined) return;
+    const draftId = shownId;
     showNotice();
     for (const { token } of await space.pickAttachments()) {
       const response = await space.uploadAttachment(channelId, token);
-      const draft = draftOf(channelId);
+      const draft = draftOf(draftId);
       if (response.kind === 'ok')
-        keep(channelId, { ...draft, files: [...draft.files, response.value] });
+        keep(draftId, { ...draft, files: [...draft.files, response.value] });
       else showNotice(fileFailureText(response.kind));
     }
   });
@@ -109,9 +110,10 @@ export function createMessageComposer(
         .send({ ...rest, attachmentIds })
         .catch(() => ({ kind: 'failed' }) as const);
       if (response.kind !== 'ok') {
-        for (const { channelId, text, files } of queue.splice(0).toReversed()) {
-          const since = draftOf(channelId);
-          keep(channelId, {
+        for (const { channelId, parentId, text, files } of queue.splice(0).toReversed()) {
+          const id = parentId ?? channelId;
+          const since = draftOf(id);
+          keep(id, {
             text: [text, since.text].filter((part) => part !== '').join(' '),
             files: [...files, ...since.files],
           });
@@ -128,12 +130,12 @@ export function createMessageComposer(
     event.preventDefault();
     const { channelId, rootId } = view() ?? {};
     if (channelId === undefined) return;
-    const { files } = draftOf(channelId);
+    const { files } = draftOf(shownId);
     const text = input.value.trim();
     if (text === '' && files.length === 0) return;
     const parent = rootId === undefined ? {} : { parentId: rootId };
     showNotice();
-    keep(channelId, EMPTY);
+    keep(shownId, EMPTY);
     queue.push({ channelId, text, files, ...parent });
     if (queue.length === 1) void sendAll();
   };
@@ -141,14 +143,14 @@ export function createMessageComposer(
   return {
     element,
     focus: () => input.focus(),
-    /** Call when the user has gone to another channel. */
+    /** Call when the user has gone to another channel or thread. */
     follow(): void {
-      const next = view()?.channelId ?? '';
-      if (next === shownChannel) return;
-      drafts.set(shownChannel, draftOf(shownChannel));
+      const { channelId = '', rootId: next = channelId } = view() ?? {};
+      if (next === shownId) return;
+      drafts.set(shownId, draftOf(shownId));
       // A text that was typed before the channels were loaded belongs to the first one.
-      const draft = draftOf(shownChannel === '' ? shownChannel : next);
-      shownChannel = next;
+      const draft = draftOf(shownId === '' ? shownId : next);
+      shownId = next;
       show(draft);
     },
   };
