@@ -72,6 +72,20 @@ test('connects the user to the channels of their team', async (t) => {
     assert.equal(team.messages.at(-1)?.channelId, 'c1');
   });
 
+  await t.test('sends a message only when its files are uploaded', async () => {
+    writeFiles(app.home, { 'minutes.txt': 'One plan' });
+    desktop.choose('pick-files', join(app.home, 'minutes.txt'));
+    appServer.play('upload-late', 1);
+    await user.clicks('给团队发消息');
+    await user.types('The minutes');
+    const before = countRequests('/attachments');
+    await user.clicks('添加附件');
+    await eventually(() => countRequests('/attachments') > before);
+    await user.clicks('发送');
+    await eventually(() => team.messages.at(-1)?.text === 'The minutes');
+    assert.equal(team.messages.at(-1)?.attachments[0]?.fileName, 'minutes.txt');
+  });
+
   await t.test('notifies of each new reminder once, and opens its message on a click', async () => {
     await user.clicks('新对话');
     await callPageApi('deactivate()');

@@ -15,6 +15,7 @@ const AGENTS = `GET ${SPACE}/agents`;
 const MESSAGES = `GET ${SPACE}/channels/:channel/messages`;
 const ATTENTION = `GET ${SPACE}/attention`;
 const EVENTS = `GET ${SPACE}/events`;
+const UPLOAD = `POST ${SPACE}/attachments`;
 const ATTACHMENT = `GET ${SPACE}/attachments/:id`;
 
 const SCENARIOS = {
@@ -57,6 +58,11 @@ const SCENARIOS = {
     about: 'the stream of notices gets no response',
     on: EVENTS,
     response: 'silence',
+  },
+  'upload-late': {
+    about: 'the upload of an attachment takes a second',
+    on: UPLOAD,
+    response: delayed(1000),
   },
   'attachment-gone': {
     about: 'an attachment was deleted',
@@ -161,7 +167,7 @@ export function createCloudSpace() {
         return attention(team, user.id);
       }),
       [EVENTS]: inTeam(({ notices }) => ({ body: notices.listen() })),
-      [`POST ${SPACE}/attachments`]: inTeam(async (team, { content, headers }) => {
+      [UPLOAD]: inTeam(async (team, { content, headers }) => {
         const type = headers['content-type'] ?? '';
         const body = Readable.toWeb(content) as ReadableStream<Uint8Array>;
         const file = (

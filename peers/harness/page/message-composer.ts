@@ -1,4 +1,3 @@
-import type { CloudSpaceAttachment } from '../../../src/cloud-space/records.ts';
 import type { Bilingual } from '../../../src/common/language.ts';
 import type { CloudSpaceBridge } from './channels.ts';
 import { createElement, ignoreWhileBusy } from './dom.ts';
@@ -9,10 +8,19 @@ import { createRows } from './rows.ts';
 import { createTextElement, translate } from './texts.ts';
 
 const REMOVE: Bilingual = { zh: '移除', en: 'Remove' };
+const UPLOADING: Bilingual = { zh: '正在上传…', en: 'Uploading…' };
+
+interface DraftFile {
+  /** ID of the attachment, or of the upload until it is complete. */
+  readonly id: string;
+  readonly fileName: string;
+  readonly size: number;
+  readonly isUploading?: boolean;
+}
 
 interface Draft {
   readonly text: string;
-  readonly files: readonly CloudSpaceAttachment[];
+  readonly files: readonly DraftFile[];
 }
 
 interface Message extends Draft {
@@ -66,16 +74,19 @@ export function createMessageComposer(
 
   function show({ text, files }: Draft): void {
     if (input.value !== text) input.value = text;
+    // Also stops the Enter key.
+    send.disabled = files.some(({ isUploading }) => isUploading);
     const draftId = shownId;
     const remove = (id: string) => {
       const draft = draftOf(draftId);
       keep(draftId, { ...draft, files: draft.files.filter((file) => file.id !== id) });
     };
     rows.show(
-      files.map(({ id, fileName, size }) => ({
+      files.map(({ id, fileName, size, isUploading }) => ({
         id,
         title: fileName,
         about: formatSize(size),
+        state: isUploading ? UPLOADING : undefined,
         actions: [{ text: REMOVE, act: () => remove(id) }],
       })),
     );
@@ -86,14 +97,29 @@ export function createMessageComposer(
     if (channelId === undefined) return;
     const draftId = shownId;
     showNotice();
-    for (const { token } of await space.pickAttachments()) {
-      const response = await space.uploadAttachment(channelId, token);
-      const draft = draftOf(draftId);
-      if (response.kind === 'ok')
-        keep(draftId, { ...draft, files: [...draft.files, response.value] });
-      else showNotice(fileFailureText(response.kind));
-    }
+    const picked = await space.pickAttachments();
+    const uploads = picked.map((file) => ({ ...file, id: file.token, isUploading: true }));
+    const draft = draftOf(draftId);
+    keep(draftId, { ...draft, files: [...draft.files, ...uploads] });
+    void upload(uploads, channelId, draftId);
   });
+
+  async function upload(
+    uploads: readonly DraftFile[],
+    channelId: string,
+    draftId: string,
+  ): Promise<void> {
+    for (const { id } of uploads) {
+      const response = await space.uploadAttachment(channelId, id);
+      const draft = draftOf(draftId);
+      const index = draft.files.findIndex((file) => file.id === id);
+      // The user has removed the file meanwhile.
+      if (index < 0) continue;
+      const uploaded = response.kind === 'ok' ? [response.value] : [];
+      keep(draftId, { ...draft, files: draft.files.toSpliced(index, 1, ...uploaded) });
+      if (response.kind !== 'ok') showNotice(fileFailureText(response.kind));
+    }
+  }
 
   /**
    * Messages are sent in order. A message that fails returns to the draft, before the text typed
