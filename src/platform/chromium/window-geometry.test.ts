@@ -4,7 +4,9 @@ import type { BrowserWindow } from './browser-window.ts';
 import type { ProtocolSession } from './protocol.ts';
 import { createWindowGeometry } from './window-geometry.ts';
 
-test('restores a window after two quick clicks on the button to maximize it', async (t) => {
+const SIZE = { width: 1000, height: 700 };
+
+function createGeometry() {
   const states: unknown[] = [];
   const send = async (_method: string, { bounds }: { bounds: { windowState?: string } }) => {
     if (bounds.windowState) states.push(bounds.windowState);
@@ -14,8 +16,7 @@ test('restores a window after two quick clicks on the button to maximize it', as
     opening: Promise.resolve(window as unknown as BrowserWindow),
     browser: { send } as unknown as ProtocolSession,
     options: {
-      width: 1000,
-      height: 700,
+      ...SIZE,
       position: undefined,
       minimumWidth: 600,
       minimumHeight: 400,
@@ -24,20 +25,39 @@ test('restores a window after two quick clicks on the button to maximize it', as
     },
     onListenerError: (error) => assert.fail(String(error)),
   });
-  const size = { width: 1000, height: 700 };
-  const report = () =>
+  const report = (state: 'normal' | 'minimized') =>
     geometry.update({
       type: 'window',
-      state: 'normal',
-      bounds: { x: 0, y: 0, ...size },
-      contentSize: size,
+      state,
+      bounds: { x: 0, y: 0, ...SIZE },
+      contentSize: SIZE,
     });
+  return { geometry, states, report };
+}
+
+test('restores a window after two quick clicks on the button to maximize it', async (t) => {
+  const { geometry, states, report } = createGeometry();
   geometry.show();
   geometry.toggleMaximized();
   geometry.toggleMaximized();
   await t.waitFor(() => assert.deepEqual(states, ['maximized', 'normal']));
   await new Promise(setImmediate);
-  report();
+  report('normal');
   await new Promise(setImmediate);
   assert.deepEqual(states, ['maximized', 'normal']);
+});
+
+test('shows a closed window again, also if an earlier report arrives late', async () => {
+  const { geometry, states, report } = createGeometry();
+  geometry.show();
+  geometry.hide();
+  await new Promise(setImmediate);
+  report('minimized');
+  geometry.show();
+  geometry.hide();
+  await new Promise(setImmediate);
+  report('normal');
+  geometry.show();
+  await new Promise(setImmediate);
+  assert.equal(states.at(-1), 'normal');
 });

@@ -158,6 +158,8 @@ export function createWindowGeometry({
     hide() {
       shown = false;
       if (appeared) minimize();
+      // A late report from before must not look like a user who restores the window.
+      state = 'normal';
     },
     minimize,
     restore() {
