@@ -68,11 +68,16 @@ function shippedPackages(): readonly string[] {
 
 /** Folder from which the package "node" has copied its program. */
 const SECOND_NODE = join(root, 'node_modules', 'node', 'node_modules');
+/** Copies of the program in "@pnpm", which the app uses, and scripts that start such a copy. */
+const SECOND_PNPM = ['pnpm', 'pn', 'pnpx', 'pnx']
+  .flatMap((name) => [name, `${name}.exe`])
+  .map((name) => join(root, 'node_modules', 'pnpm', name));
+const SECOND_COPIES = new Set([SECOND_NODE, ...SECOND_PNPM]);
 
 function copy(path: string, target: string): void {
   cpSync(join(root, path), target, {
     recursive: true,
-    filter: (source) => source !== SECOND_NODE,
+    filter: (source) => !SECOND_COPIES.has(source),
     verbatimSymlinks: true,
     // Saves disk space on file systems that support it.
     mode: constants.COPYFILE_FICLONE,
