@@ -12,8 +12,8 @@ const all = ['tests', 'src', 'peers'].flatMap((folder) =>
 /** A tested app and its browser keep two processors busy. */
 const concurrency = Math.ceil(availableParallelism() / 2);
 
-/** Timeout for one test file. Without it, a hanging test would block the run without a message. */
-const timeout = 10 * 60_000;
+/** Timeout for each test. Reasons of failures are printed last, so a hanging test delays them. */
+const timeout = 5 * 60_000;
 
 run({ files: named.length > 0 ? named : all, concurrency, timeout })
   .on('test:fail', () => {
