@@ -24,7 +24,7 @@ test('lets the user browse next to the agent, with separate logins for each user
 
   await t.test('opens new windows of a page as tabs', async () => {
     await user.clicks('打开浏览器');
-    await go('http://shop.test/windows');
+    await go('shop.test/windows');
     await user.at('/windows').clicks('In a new tab');
     await user.at('/form').sees('Say hello');
     await user.sees('Say hello');

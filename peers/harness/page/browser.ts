@@ -106,7 +106,7 @@ export function showBrowser(folder: string): void {
   async function go(tab: Tab, address: string): Promise<void> {
     tab.problem = undefined;
     try {
-      await tab.view.load(/^[a-z]+:/i.test(address) ? address : `https://${address}`);
+      await tab.view.load(withProtocol(address));
     } catch (error) {
       // For a site that does not respond, the view shows an error page of its own.
       if (/BLOCKED|INVALID/.test(String(error))) tab.problem = 'notOpened';
@@ -223,6 +223,12 @@ export function showBrowser(folder: string): void {
       else void open();
     };
   }
+}
+
+/** Completes what the user has typed. The local test sites do not support "https:". */
+function withProtocol(address: string): string {
+  if (/^[a-z]+:/i.test(address)) return address;
+  return `${/^[^/]+\.test(?:\/|$)/i.test(address) ? 'http' : 'https'}://${address}`;
 }
 
 /** Returns true for Ctrl+W, or Command+W on a Mac, also on keyboards with other letters. */
