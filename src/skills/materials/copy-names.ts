@@ -16,7 +16,7 @@ export interface CopyTarget {
 
 const MAX_SEGMENT_LENGTH = 120;
 
-/** Turns a cloud file's name into a safe one that every operating system accepts. */
+/** Replaces or removes the characters in a cloud file's name that an operating system forbids. */
 export function segmentOf(name: string): string {
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are forbidden too.
   const allowed = name.replace(/[\0-\x1f\x7f\\/:*?"<>|]/g, '_');
