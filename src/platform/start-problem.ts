@@ -29,8 +29,8 @@ export const browserForbidden: Bilingual = {
 };
 
 export const browserUnsuitable: Bilingual = {
-  zh: '此浏览器缺少 Orvane AI 需要的功能，或者贵公司的策略关闭了该功能。请更新浏览器或安装 Google Chrome；如果这是公司的电脑，请联系管理员。',
-  en: 'This browser lacks a feature that Orvane AI needs, or a policy of your company has turned it off. Update the browser or install Google Chrome. On a company’s computer, ask your administrator.',
+  zh: '此浏览器缺少 Orvane AI 需要的功能，或者贵公司的策略关闭了该功能。请安装最新版本的 Orvane AI 并更新浏览器，或安装 Google Chrome；如果这是公司的电脑，请联系管理员。',
+  en: 'This browser lacks a feature that Orvane AI needs, or a policy of your company has turned it off. Install the latest version of Orvane AI and update the browser, or install Google Chrome. On a company’s computer, ask your administrator.',
 };
 
 /** Earlier versions lack features that the window needs. */
