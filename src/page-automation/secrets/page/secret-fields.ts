@@ -73,7 +73,7 @@ export function secretFields() {
   /** Returns true if the element is a field for a password or a verification code. */
   function isSecret(element: Element): boolean {
     if (isPasswordField(element)) return true;
-    // The name of an editor often contains that of a channel or document, such as "#mfa-rollout".
+    // Editors don't count, because their names contain those of channels, such as "#mfa-rollout".
     if (!isTextField(element)) return false;
     // Lists of options often have "new-password", only to turn off the browser's suggestions.
     const isList = element.matches('[role=combobox], [readonly]');

@@ -32,27 +32,26 @@ export function shareKeyboard(report: (report: KeyboardReport) => void) {
      * Resolves when the browser has moved the focus to the page itself. This also takes it from the
      * frame that had it.
      */
-    async untilFocused(): Promise<void> {
-      const deadline = performance.now() + FOCUS_TIMEOUT_MS;
-      while (!hasOwnFocus() && performance.now() < deadline)
-        await new Promise((resolve) => setTimeout(resolve));
-    },
+    untilFocused: () => untilFocusMoved(hasOwnFocus),
     /**
      * Resolves when the agent's Tab key has reached the next element. From the last one, it leads around
      * the window to the first one, which takes a moment.
      */
-    async untilNextElement(): Promise<void> {
-      const deadline = performance.now() + FOCUS_TIMEOUT_MS;
-      const isOnWay = () => window === top && document.activeElement === document.body;
-      while (isOnWay() && performance.now() < deadline)
-        await new Promise((resolve) => setTimeout(resolve));
-    },
+    untilNextElement: () =>
+      untilFocusMoved(() => window !== top || document.activeElement !== document.body),
     /** Resolves when keys, and the user's input method, reach the element that had the focus. */
     async takeKeyboard(isForUser: boolean): Promise<void> {
       restoreFocus();
       if (isForUser) await claimInputMethod();
     },
   };
+}
+
+/** Resolves when the focus has arrived, or after the timeout. */
+async function untilFocusMoved(hasArrived: () => boolean): Promise<void> {
+  const deadline = performance.now() + FOCUS_TIMEOUT_MS;
+  while (!hasArrived() && performance.now() < deadline)
+    await new Promise((resolve) => setTimeout(resolve));
 }
 
 /** Returns true if the page itself has the focus, not one of its frames. */
