@@ -818,4 +818,12 @@ test('zooms only the page with Ctrl and the mouse wheel', async (t) => {
   await outer.send('Emulation.clearDeviceMetricsOverride', {});
   page.zoom('reset');
   await eventually(async () => (await connection.evaluate('devicePixelRatio')) === 1);
+  await eventually(async () => isDeepStrictEqual(await outer.evaluate(sizes), before));
+
+  // Some versions of the browser report the window's new width after the event. That is no zoom.
+  const late = `current = Object.getOwnPropertyDescriptor(window, 'outerWidth');
+    Object.defineProperty(window, 'outerWidth', { configurable: true, value: innerWidth / 2 });
+    dispatchEvent(new Event('resize'));
+    Object.defineProperty(window, 'outerWidth', current);`;
+  assert.deepEqual(await outer.evaluate(`${late}${sizes}`), before);
 });

@@ -24,6 +24,8 @@ declare const options: OuterPageOptions;
 const DRAG_HEIGHT = 36;
 /** Height of the window's buttons, which the browser draws. */
 const TITLE_BAR_HEIGHT = 28;
+/** Some versions of the browser change `outerWidth` only some 10 ms after the resize event. */
+const OUTER_WIDTH_DELAY_MS = 100;
 /** Width of a window that only shows a message. */
 const ALONE_WIDTH = 480;
 
@@ -107,8 +109,8 @@ const refuseZoom = (event: WheelEvent) => {
   if (event.ctrlKey) event.preventDefault();
 };
 addEventListener('wheel', refuseZoom, { passive: false });
-addEventListener('resize', undoWindowZoom);
-undoWindowZoom();
+// Until `outerWidth` has changed, too, a larger or smaller window looks like a zoomed one.
+addEventListener('resize', () => setTimeout(undoWindowZoom, OUTER_WIDTH_DELAY_MS));
 // A pinch in any view also zooms the window with its title bar. Only the process can undo that.
 visualViewport?.addEventListener('resize', () => {
   if (visualViewport?.scale !== 1) sendOuterEvent({ type: 'pinch' });
