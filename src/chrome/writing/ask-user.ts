@@ -1,8 +1,9 @@
 import {
   AgentBrowserError,
   type CdpEvent,
-  type ElementRef,
+  callOn,
   elementBox,
+  type ResolvedElement,
 } from '../../page-automation/index.ts';
 import type {
   ChromeConfirmAnswer,
@@ -18,9 +19,16 @@ import { chromeUnavailable, notInGroupError } from '../tabs/tab-errors.ts';
 import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeWriteContext } from './write-gate.ts';
 
+/**
+ * Returns true for the whole page, which gets the keys if nothing in it has the focus. In many mail
+ * editors, it is the text field.
+ */
+const IS_WHOLE_PAGE =
+  "function () { return this.matches('html, body') && !this.isContentEditable; }";
+
 export interface ChromeWriteQuestion extends Omit<ChromeConfirmQuestion, 'tabId'> {
   /** The element that the question is about. */
-  readonly element: ElementRef | undefined;
+  readonly element: ResolvedElement | undefined;
 }
 
 /** Resolves when the user has agreed. Rejects if they refuse, or do not answer in time. */
@@ -92,10 +100,12 @@ export function createAskUser(options: {
   /** Returns the element's position, or undefined. The question is then shown above the bar. */
   async function rectFor(
     write: ChromeWriteContext,
-    element: ElementRef | undefined,
+    element: ResolvedElement | undefined,
   ): Promise<ChromeRect | undefined> {
+    if (!element) return undefined;
     try {
-      return element && (await elementBox(write, element));
+      const isPage = await callOn(write, element.ref, element.objectId, IS_WHOLE_PAGE, []);
+      return isPage ? undefined : await elementBox(write, element);
     } catch (error) {
       if (write.signal.aborted || error instanceof ChromeToolError) throw error;
       return undefined;

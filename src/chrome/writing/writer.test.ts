@@ -206,14 +206,24 @@ test('asks next to the focused field, also inside a web component', async () => 
   const caller = { sessionId: 's', automation: false };
   const call = await operations.begin(caller, { tool: 'computer' }, new AbortController().signal);
   call.focus(1);
-  const typing = assert.rejects(computer({ action: 'type', text: 'tea' }), { code: 'user-denied' });
-  let width: number | undefined;
-  await answers('deny', async () => {
-    width = operations.snapshot().sessions[0]?.confirm?.rect?.width;
-  });
-  await typing;
+  async function widthOfPlace(action: object): Promise<number | undefined> {
+    const writing = assert.rejects(computer(action), { code: 'user-denied' });
+    let width: number | undefined;
+    await answers('deny', async () => {
+      width = operations.snapshot().sessions[0]?.confirm?.rect?.width;
+    });
+    await writing;
+    return width;
+  }
+  const width = await widthOfPlace({ action: 'type', text: 'tea' });
   // Without the border and padding.
   assert.ok(width !== undefined && width > 50 && width < 70, String(width));
+  // The whole page is no place for a question.
+  await page.evaluate('box.remove()');
+  assert.equal(await widthOfPlace({ action: 'key', text: 'Escape' }), undefined);
+  // In many mail editors, the whole page is the text field.
+  await page.evaluate("document.designMode = 'on'");
+  assert.ok(await widthOfPlace({ action: 'type', text: 'tea' }));
 });
 
 test('does nothing if the element has changed since the user agreed', async () => {
