@@ -42,6 +42,7 @@ test('removes secrets, account names and the home folder from a text', () => {
     ['App Secret：abc pw=abc', 'App Secret：[REDACTED] pw=[REDACTED]'],
     ["{ 'authorization' => 'Basic YTpi' }", "{ 'authorization' => '[REDACTED]' }"],
     ["[ 'Set-Cookie', 'sid=a', 'Date', 'b' ]", "[ 'Set-Cookie', '[REDACTED]', 'Date', 'b' ]"],
+    ['{"operation":"oauth.token","id":"1b"}', '{"operation":"oauth.token","id":"1b"}'],
     ['{ token: `a\'b "c` }', '{ token: `[REDACTED]` }'],
     ['tokens: 512, password: 512', 'tokens: 512, password: [REDACTED]'],
     ['message: api_key=abc; left', 'message: api_key=[REDACTED]; left'],

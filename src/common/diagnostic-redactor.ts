@@ -15,10 +15,11 @@ const MIN_WORD_LENGTH = 8;
 const MIN_HOME_LENGTH = 4;
 
 /**
- * Matches a key and the separator before its value, which is a comma in a list of headers. A key
- * starts only at the start of a word.
+ * Matches a key and the separator before its value, which is a comma in a list of headers. There, the
+ * next text is not a value if it is a key itself. A key starts only at the start of a word.
  */
-const KEY = /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|[:：])|\\*["']\s*,(?=\s*\\*["']))\s*/g;
+const KEY =
+  /(?<![\w.-])([\w.-]+)(?:\\*["']?\s*(?:=>?|[:：])|\\*["']\s*,(?=\s*\\*["'](?![\w.-]*\\*["']\s*:)))\s*/g;
 /**
  * Matches "password", "passphrase", "key" and "token" in Chinese, whose words have no spaces. Before
  * the separator, there can be a bracket, a remark in brackets, or the word "is".
