@@ -30,7 +30,8 @@ const HEADER_KEY = /(?:authorization|\bcookie)$/i;
 const SECRET_KEY =
   /token|secret|password|passwd|passphrase|passcode|pwd|credential|cookie|authorization|(?:api|access|account|private)[_-]?key|session[_-]?id|[_-]key$|(?:^|[_.-])(?:auth|pass|pw)$/i;
 const SECRET_PARAMETER = /token|secret|key|code|signature|sig|password|auth/i;
-const COUNT = /^\d+$/;
+/** Matches a number, or an object in JSON that contains only numbers. */
+const COUNT = /^(?:\d+|\{(?:\\*["']\w+\\*["']\s*:\s*(?:\d+,?|\{)\s*)+)$/;
 
 /**
  * Matches a command-line option, or an option in a list of arguments. A short option and its value
@@ -53,6 +54,11 @@ const PASSWORD_OPTIONS: readonly (readonly [program: RegExp, option: RegExp])[] 
  * may follow it.
  */
 const LIST = /\[[^\]]*\]?[\w.~+/=%-]*/y;
+/**
+ * Matches an object in JSON up to the first closing brace, or the end of the line. Braces in quotes
+ * belong to the values.
+ */
+const OBJECT = /\{(?=\\*["'])(?:"[^"\r\n]*"?|[^"}\r\n]+)*/y;
 const OPENING_QUOTE = /(\\*)(["'`])/y;
 /**
  * Matches up to the end of the line or of the quotes around the header. Quoted parameters belong to
@@ -238,8 +244,8 @@ interface Span {
 }
 
 function findValue(text: string, from: number, plain: RegExp): Span {
-  const list = endOf(LIST, text, from);
-  if (list !== undefined) return { start: from, end: list };
+  const group = endOf(LIST, text, from) ?? endOf(OBJECT, text, from);
+  if (group !== undefined) return { start: from, end: group };
   OPENING_QUOTE.lastIndex = from;
   const opening = OPENING_QUOTE.exec(text);
   if (!opening) return { start: from, end: endOf(plain, text, from) ?? from };
