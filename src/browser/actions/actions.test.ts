@@ -121,8 +121,8 @@ test('replaces the whole content of a field', async () => {
 
 test('replaces the text of editors that draw it themselves', async () => {
   const page = await pages.open(`<textarea id=helper></textarea><textarea id=copy>old</textarea>
-    <textarea id=part aria-multiline=true style="opacity: 0">ol</textarea><div id=canvas tabindex=0></div>
-    <textarea id=cell style="opacity: 0"> </textarea><script>
+    <textarea id=part aria-multiline=true spellcheck=false style="opacity: 0">ol</textarea>
+    <div id=canvas tabindex=0></div><textarea id=cell style="opacity: 0"> </textarea><script>
       selected = '';
       put = (text) => { drawn = drawn.replace(selected, '') + text; selected = ''; };
       onkeydown = ({ key, ctrlKey, metaKey }) => {
@@ -132,13 +132,15 @@ test('replaces the text of editors that draw it themselves', async () => {
       helper.oninput = () => { put(helper.value); helper.value = ''; };
       copy.onselect = () => { selected = drawn; };
       copy.oninput = () => put(copy.value);
-      part.oninput = ({ data }) => { put(data ?? ''); part.value = drawn.slice(0, 2); };
+      part.oninput = ({ data }) => { put(data?.replace('{', '{}') ?? ''); part.value = drawn.slice(0, 2); };
+      part.addEventListener('compositionstart', () => { part.oninput = null; });
+      part.addEventListener('compositionend', ({ data }) => { put(data); part.value = drawn.slice(0, 2); });
       canvas.editContext = new EditContext();
       canvas.editContext.ontextupdate = ({ text }) => put(text);
     </script>`);
   for (const element of ['helper', 'copy', 'part', 'canvas']) {
     await page.evaluate("drawn = 'old'");
-    for (const text of ['new', 'newer', '']) {
+    for (const text of ['new', '{newer}', '']) {
       await act(page, 'type', element, { text });
       assert.equal(await page.evaluate('drawn'), text, element);
     }

@@ -341,7 +341,11 @@ test('sends text and keys to the focused field, and never to a password field', 
     `<input id=name><input id=secret type=password><input id=tick type=checkbox readonly>
      <input id=loud type=range><input id=day type=date value="2027-01-01">
      <select id=size><option>S<option>M</select><button id=other>Other</button>
+     <textarea id=code aria-multiline=true spellcheck=false></textarea>
      <div id=editor contenteditable></div><script>
+       code.oninput = () => { code.value += '}'; };
+       code.addEventListener('compositionstart', () => { code.oninput = null; });
+       code.addEventListener('compositionend', ({ data }) => { composed = data; });
        editor.onbeforeinput = (event) => {
          event.preventDefault();
          editor.textContent = written = event.data;
@@ -360,6 +364,10 @@ test('sends text and keys to the focused field, and never to a password field', 
   await assert.rejects(computer({ action: 'key', text: 'ctrl+v' }), { code: 'users-clipboard' });
   await computer({ action: 'key', text: 'ctrl+a ctrl+x ctrl+v shift+Insert' });
   assert.equal(await page.evaluate('name_.value'), 'ab你好ab你好');
+  // Code editors add brackets to text that does not come from an input method.
+  await page.evaluate('code.focus()');
+  await computer({ action: 'type', text: '{\n}' });
+  assert.deepEqual(await page.evaluate('[code.value, composed]'), ['{\n}', '{\n}']);
 
   await page.evaluate('secret.focus()');
   await assert.rejects(computer({ action: 'type', text: 'x' }), { code: 'password-field' });

@@ -4,7 +4,10 @@ import { pageFunction } from './page-function.ts';
 import { type ActionContext, type CommandResult, sendCommand } from './page-host.ts';
 import { notInteractable } from './refusals.ts';
 
-const RESERVE_INPUT = pageFunction(new URL('page/reserve-input.ts', import.meta.url));
+const RESERVE_INPUT = pageFunction(
+  new URL('page/reserve-input.ts', import.meta.url),
+  new URL('page/compose-code.ts', import.meta.url),
+);
 
 /**
  * Reserves input for one element while `send` runs. A page can move the focus and its elements at

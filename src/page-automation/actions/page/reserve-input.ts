@@ -1,3 +1,8 @@
+import type { composeCode as ComposeCode } from './compose-code.ts';
+
+/** Provided by `pageFunction`. */
+declare const composeCode: typeof ComposeCode;
+
 /**
  * Until `end` is called, the given key, or text if there is no key, reaches only this element. All other keys are
  * blocked, because they come from a user who types elsewhere in the window while this page has the keyboard focus.
@@ -12,6 +17,8 @@ export function reserveInput(
   // Events inside a frame are not visible here.
   const isFrame = this.matches('iframe, frame');
   let arrived = isFrame;
+  /** The text that has arrived. */
+  let text = '';
 
   /** Events in a closed shadow tree have its host as their target. */
   const targets: Element[] = [this];
@@ -26,10 +33,11 @@ export function reserveInput(
 
   const isReservedInput = (event: Event) => ('key' in event ? event.key : undefined) === key;
 
-  function watch(event: Event): void {
+  function watch(event: Event & { readonly data?: string | null }): void {
     if (!event.isTrusted) return;
     if (isReservedInput(event) && isTarget(event.composedPath()[0])) {
       arrived = true;
+      text = event.data ?? '';
       return;
     }
     event.preventDefault();
@@ -37,19 +45,22 @@ export function reserveInput(
   }
   /** Editors with an `EditContext` get typed text as "textupdate" events. */
   const { editContext } = this;
-  const onTextUpdate = (event: Event) => {
+  const onTextUpdate = (event: Event & { readonly text?: string }) => {
     arrived ||= event.isTrusted;
+    text = event.text ?? '';
   };
   editContext?.addEventListener('textupdate', onTextUpdate);
   const types = key === undefined ? ['keydown', 'beforeinput'] : ['keydown'];
   for (const type of types) defaultView?.addEventListener(type, watch, true);
+  if (key === undefined) composeCode(this, 'compositionstart');
 
-  function end(): boolean {
+  const end = (): boolean => {
     clearTimeout(deadline);
+    if (key === undefined) composeCode(this, 'compositionend', text);
     editContext?.removeEventListener('textupdate', onTextUpdate);
     for (const type of types) defaultView?.removeEventListener(type, watch, true);
     return arrived;
-  }
+  };
   // If the app loses the connection, the user must still be able to type.
   const deadline = setTimeout(end, TIMEOUT_MS);
 
