@@ -27,7 +27,10 @@ export interface StandIn<ScenarioName extends string = string> {
 }
 
 export interface RecordedRequest {
-  /** When the request arrived, in milliseconds since 1970. */
+  /**
+   * When the request arrived, in milliseconds since 1970. Fractions keep the order of requests to
+   * several stand-ins.
+   */
   readonly at: number;
   readonly method: string;
   /** Includes the query. */
@@ -140,7 +143,7 @@ export async function startStandIn<ScenarioName extends string>(
     const type = headers['content-type'];
     const words = isText(type) && (await buffer(incoming).catch(() => Buffer.alloc(0)));
     const recorded: RecordedRequest = {
-      at: Date.now(),
+      at: performance.timeOrigin + performance.now(),
       method,
       path,
       headers,
