@@ -20,8 +20,8 @@ import { ChromeToolError } from '../tool-error.ts';
 import type { ChromeWriteContext } from './write-gate.ts';
 
 /**
- * Returns true for the whole page, which gets the keys if nothing in it has the focus. In many mail
- * editors, it is the text field.
+ * Returns true if the element is the whole page, which gets the keys while nothing else has the
+ * focus. Returns false if the page itself is a text field, as in many mail editors.
  */
 const IS_WHOLE_PAGE =
   "function () { return this.matches('html, body') && !this.isContentEditable; }";

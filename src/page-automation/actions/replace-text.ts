@@ -13,7 +13,7 @@ const SELECT_CONTENT = pageFunction(SELECT_CONTENT_FILE);
 const INSERT_TEXT = pageFunction(
   new URL('page/insert-text.ts', import.meta.url),
   SELECT_CONTENT_FILE,
-  new URL('page/compose-code.ts', import.meta.url),
+  new URL('page/dispatch-composition.ts', import.meta.url),
 );
 const SET_FIELD_VALUE = pageFunction(new URL('page/set-field-value.ts', import.meta.url));
 /** The browser reports a selection to the page only with the next frame. */

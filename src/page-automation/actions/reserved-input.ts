@@ -6,7 +6,7 @@ import { notInteractable } from './refusals.ts';
 
 const RESERVE_INPUT = pageFunction(
   new URL('page/reserve-input.ts', import.meta.url),
-  new URL('page/compose-code.ts', import.meta.url),
+  new URL('page/dispatch-composition.ts', import.meta.url),
 );
 
 /**

@@ -1,4 +1,4 @@
-import type { composeCode as ComposeCode } from './compose-code.ts';
+import type { dispatchComposition as DispatchComposition } from './dispatch-composition.ts';
 import type { selectContent as SelectContent } from './select-content.ts';
 
 interface EditContext extends EventTarget {
@@ -10,7 +10,7 @@ interface EditContext extends EventTarget {
 declare const TextUpdateEvent: new (type: string, update: object) => Event;
 /** Provided by `pageFunction`. */
 declare const selectContent: typeof SelectContent;
-declare const composeCode: typeof ComposeCode;
+declare const dispatchComposition: typeof DispatchComposition;
 
 /**
  * Replaces the content of an element with a text, as if typed, but without the keyboard, because
@@ -26,7 +26,7 @@ export function insertText(
   if (selected === 'not-focused') return selected;
   const { ownerDocument, editContext } = this;
   const options = { bubbles: true, cancelable: true, composed: true };
-  composeCode(this, 'compositionstart');
+  dispatchComposition(this, 'compositionstart');
   if (editContext) {
     const { selectionStart: updateRangeStart, selectionEnd: updateRangeEnd } = editContext;
     const caret = Math.min(updateRangeStart, updateRangeEnd) + text.length;
@@ -46,7 +46,7 @@ export function insertText(
     if (events.every((event) => this.dispatchEvent(event)))
       ownerDocument.execCommand('insertText', false, text);
   }
-  composeCode(this, 'compositionend', text);
+  dispatchComposition(this, 'compositionend', text);
   // Many pages react to text only when a key is released.
   this.dispatchEvent(new KeyboardEvent('keyup', { ...options, ...lastKey }));
   return selected;

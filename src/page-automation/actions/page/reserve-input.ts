@@ -1,7 +1,7 @@
-import type { composeCode as ComposeCode } from './compose-code.ts';
+import type { dispatchComposition as DispatchComposition } from './dispatch-composition.ts';
 
 /** Provided by `pageFunction`. */
-declare const composeCode: typeof ComposeCode;
+declare const dispatchComposition: typeof DispatchComposition;
 
 /**
  * Until `end` is called, the given key, or text if there is no key, reaches only this element. All other keys are
@@ -52,11 +52,11 @@ export function reserveInput(
   editContext?.addEventListener('textupdate', onTextUpdate);
   const types = key === undefined ? ['keydown', 'beforeinput'] : ['keydown'];
   for (const type of types) defaultView?.addEventListener(type, watch, true);
-  if (key === undefined) composeCode(this, 'compositionstart');
+  if (key === undefined) dispatchComposition(this, 'compositionstart');
 
   const end = (): boolean => {
     clearTimeout(deadline);
-    if (key === undefined) composeCode(this, 'compositionend', text);
+    if (key === undefined) dispatchComposition(this, 'compositionend', text);
     editContext?.removeEventListener('textupdate', onTextUpdate);
     for (const type of types) defaultView?.removeEventListener(type, watch, true);
     return arrived;

@@ -3,7 +3,7 @@
  * Such editors add brackets and spaces to typed text, but not to that of an input method. Does
  * nothing for other elements.
  */
-export function composeCode(
+export function dispatchComposition(
   element: HTMLElement & { readonly editContext?: EventTarget | null },
   type: 'compositionstart' | 'compositionend',
   data = '',
