@@ -33,6 +33,9 @@ export function handleFrameMessages(
     pages.delete(frameId);
     if (page) onMessage({ type: 'keyboard', report: { type: 'gone' } }, page);
   };
+  const leaveAll = () => {
+    for (const frameId of [...pages.keys()]) leave(frameId);
+  };
   const connect = async (id: string) => {
     leave(id);
     const contextId = await connectPrivateWorld(session, id).catch(() => undefined);
@@ -43,14 +46,14 @@ export function handleFrameMessages(
     void run('connect()');
   };
   session.on('Page.frameNavigated', ({ frame: { id } }) => {
-    // The page's own messages are handled by `followDocuments`.
     if (id !== frames.frameId || frames.parent) void connect(id);
+    // The page's own messages are handled by `followDocuments`. The browser does not report that its
+    // previous frames are gone, and the next page can reuse their context IDs.
+    else leaveAll();
   });
   if (frames.isLoaded) void connect(frames.frameId);
   session.on('Page.frameDetached', ({ frameId }) => leave(frameId));
-  void session.ended.then(() => {
-    for (const frameId of [...pages.keys()]) leave(frameId);
-  });
+  void session.ended.then(leaveAll);
   session.on('Runtime.bindingCalled', async ({ executionContextId, payload }) => {
     const [frameId, page] =
       [...pages].find(([, { contextId }]) => contextId === executionContextId) ?? [];

@@ -341,6 +341,15 @@ test('sends the text of the user to that page in a real window', async (t) => {
     await lands('own', pressTab);
     agent.place(inFront('agent'));
   });
+  await t.test('agent leaves a page with a frame, click own, agent clicks', async () => {
+    await agent.load(`${site.origin}/frame`);
+    // The process of the other site counts its documents from the start, so one gets the frame's ID.
+    const otherSite = site.origin.replace('127.0.0.1', 'localhost');
+    for (let count = 0; count < 3; count += 1) await agent.load(`${otherSite}/agent`);
+    await lands('own', () => click('own'));
+    await run('agent clicks');
+    await lands('own');
+  });
   for (const [steps, receiver] of CASES) {
     for (const step of steps) await run(step);
     await t.test(steps.join(', '), () => lands(receiver));
