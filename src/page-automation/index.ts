@@ -93,6 +93,7 @@ export {
 } from './handoff.ts';
 export { isSessionId, isWorkspaceKey } from './harness-ids.ts';
 export { type AgentBrowserLog, createAgentBrowserLog } from './log.ts';
+export { READABLE_DOCUMENT } from './secrets/readable-document.ts';
 export { SECRET_FIELDS } from './secrets/secret-fields.ts';
 export type { BrowserChoice } from './settings/browser-choice.ts';
 export {

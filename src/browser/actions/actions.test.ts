@@ -499,7 +499,7 @@ test('describes the element of a write, and whether the write submits a form', a
     ['click', 'inLink', {}, false, ['now', 'Pay now']],
     ['click', 'choice', {}, false, []],
     ['click', 'message', {}, false, []],
-    ['click', 'own', {}, false, ['Own']],
+    ['click', 'own', {}, true, ['Own']],
     ['click', 'strange', {}, true, ['Checkout']],
     ['press_key', 'strange', { key: 'Enter' }, true, ['Checkout']],
     ['type', 'search', { submit: true }, true, ['Go']],
@@ -689,9 +689,13 @@ test('scrolls, waits and goes back', async () => {
   });
   await assert.rejects(act(page, 'wait_for', undefined, {}), { code: 'bad-request' });
   await page.evaluate(
-    `p.attachShadow({ mode: 'open' }).innerHTML = '<b>drawn</b><style>b {}</style>'`,
+    `p.attachShadow({ mode: 'open' }).innerHTML = '<b>drawn</b><style>b {}</style>';
+      document.body.insertAdjacentHTML('beforeend', '<iframe></iframe><iframe height=0></iframe>');
+      frames[0].document.body.append('framed');
+      frames[1].document.body.append('unseen')`,
   );
   await act(page, 'wait_for', undefined, { text: 'drawn', textGone: 'b {}' });
+  await act(page, 'wait_for', undefined, { text: 'framed', textGone: 'unseen' });
 
   await page.refTo('p');
   await act(page, 'navigate_back', undefined);

@@ -8,13 +8,17 @@ import {
   nodeCommand,
   pageFunction,
   position,
+  READABLE_DOCUMENT,
   refOf,
   sendCommand,
 } from '../../page-automation/index.ts';
 import type { GuestAction } from './guest-host.ts';
 import { screenshot } from './screenshot.ts';
 
-const HAS_EXPECTED_TEXT = pageFunction(new URL('page/has-expected-text.ts', import.meta.url));
+const HAS_EXPECTED_TEXT = pageFunction(
+  new URL('page/has-expected-text.ts', import.meta.url),
+  READABLE_DOCUMENT,
+);
 const MAX_SCROLL_PIXELS = 100_000;
 /** Time after which even a page with smooth scrolling has started to move. */
 const SCROLL_SETTLE_MS = 150;

@@ -72,10 +72,10 @@ test('leaves out a password that the page shows as text', async (t) => {
   const pages = createTestPages();
   t.after(pages.end);
   const page = await pages.open(`<input type=password id=secret>
-    <p>Your password is <b id=said></b>. Keep it.</p>`);
+    <p>Your password is <b id=said></b>. Keep it.</p><iframe srcdoc="In a frame"></iframe>`);
   await page.evaluate('secret.focus()');
   await page.evaluate('document.execCommand("insertText", false, "hunter-one")');
   await page.evaluate('said.textContent = secret.value');
   const { text } = Object(await page.run(AGENT_TEXT_ACTIONS.page_text));
-  assert.equal(text, 'Your password is ••••••. Keep it.');
+  assert.equal(text, 'Your password is ••••••. Keep it.\nIn a frame');
 });

@@ -7,6 +7,7 @@ import {
   type PageInfo,
   pageFunction,
   pdfNote,
+  READABLE_DOCUMENT,
   readOutline,
   SECRET_FIELDS,
 } from '../../page-automation/index.ts';
@@ -29,6 +30,7 @@ export interface FindResult extends PageInfo {
 
 const READABLE_TEXT = pageFunction(
   new URL('page/readable-text.ts', import.meta.url),
+  READABLE_DOCUMENT,
   SECRET_FIELDS,
 );
 const MAX_QUERY = 200;

@@ -15,7 +15,8 @@ export async function callWithClosedTrees(
   const resolve = async (backendNodeId: number) => {
     const node = { backendNodeId, executionContextId };
     const { object } = await sendCommand(context, 'DOM.resolveNode', node);
-    return { objectId: object.objectId ?? '' };
+    // The page cannot access nodes in frames of other sites.
+    return object.objectId === undefined ? undefined : { objectId: object.objectId };
   };
   const ignoreGone = (error: unknown) => {
     if (!isNodeGone(error)) throw error;
@@ -33,9 +34,10 @@ export async function callWithClosedTrees(
 async function closedTreesOf(context: ActionContext): Promise<readonly number[]> {
   const options = { computedStyles: [] };
   const { documents, strings } = await sendCommand(context, 'DOMSnapshot.captureSnapshot', options);
-  const { shadowRootType, backendNodeId } = documents[0]?.nodes ?? {};
-  return (shadowRootType?.index ?? []).flatMap((node, place) => {
-    const type = strings[shadowRootType?.value[place] ?? -1];
-    return type === 'closed' ? (backendNodeId?.[node] ?? []) : [];
-  });
+  return documents.flatMap(({ nodes: { shadowRootType, backendNodeId } }) =>
+    (shadowRootType?.index ?? []).flatMap((node, place) => {
+      const type = strings[shadowRootType?.value[place] ?? -1];
+      return type === 'closed' ? (backendNodeId?.[node] ?? []) : [];
+    }),
+  );
 }

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
 import { callWithClosedTrees } from './closed-trees.ts';
+import { READABLE_DOCUMENT } from './readable-document.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
 /** What the agent must not read on a page. */
@@ -10,9 +11,18 @@ export interface PageSecrets {
   readonly fields: ReadonlySet<number>;
   /** Secrets that the page shows. The names of other elements can contain them, too. */
   readonly texts: readonly string[];
+  /**
+   * Maps the node IDs of the visible frames that were searched to those of their documents. The agent
+   * must not read any other frame or document.
+   */
+  readonly frames: ReadonlyMap<number, number>;
 }
 
-const FIND_SECRETS = pageFunction(new URL('page/find-secrets.ts', import.meta.url), SECRET_FIELDS);
+const FIND_SECRETS = pageFunction(
+  new URL('page/find-secrets.ts', import.meta.url),
+  READABLE_DOCUMENT,
+  SECRET_FIELDS,
+);
 
 /**
  * Finds the secrets of a page. Returns undefined if the page does not answer as expected. One
@@ -27,12 +37,18 @@ export async function findSecrets(context: ActionContext): Promise<PageSecrets |
       additionalParameters: { maxNodeDepth: 0, includeShadowTree: 'none' },
     },
   });
-  const [fields, texts] = valuesIn(result.deepSerializedValue);
+  const [fields, texts, , frames] = valuesIn(result.deepSerializedValue);
   if (!fields || !texts) return undefined;
   return {
-    fields: new Set(valuesIn(fields).map(({ value }) => Number(Object(value).backendNodeId))),
+    fields: new Set(nodesIn(fields)),
     texts: valuesIn(texts).map(({ value }) => String(value)),
+    frames: new Map(valuesIn(frames).map((pair) => nodesIn(pair) as [number, number])),
   };
+}
+
+/** Returns the node IDs of the elements in a list. */
+function nodesIn(list: Protocol.Runtime.DeepSerializedValue): readonly number[] {
+  return valuesIn(list).map(({ value }) => Number(Object(value).backendNodeId));
 }
 
 /** Returns the entries of a list in the browser's "deep" serialization. */

@@ -3,10 +3,12 @@ import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { callWithClosedTrees } from './closed-trees.ts';
+import { READABLE_DOCUMENT } from './readable-document.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
 const MASK_SECRETS = pageFunction(
   new URL('page/mask-secrets.ts', import.meta.url),
+  READABLE_DOCUMENT,
   SECRET_FIELDS,
   new URL('page/find-secrets.ts', import.meta.url),
 );

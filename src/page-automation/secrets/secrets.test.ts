@@ -132,20 +132,41 @@ test('masks a password that the user types after pressing "Show"', async () => {
   assert.match(await read(page), /textbox .*: "••••••"/);
 });
 
+test('masks a password from any frame, also while that is loading', async () => {
+  const page = await pages.open(`<x-login></x-login><iframe></iframe><script>
+    const login = document.querySelector('x-login').attachShadow({ mode: 'closed' });
+    login.innerHTML = '<iframe></iframe>';
+    const frames = [login.firstChild, document.querySelector('iframe')];
+  </script>`);
+  await page.evaluate(`for (const { contentDocument } of frames)
+    contentDocument.write('<input type=password>')`);
+  await page.evaluate(`for (const { contentDocument } of frames) {
+    const field = contentDocument.querySelector('input');
+    field.focus();
+    contentDocument.execCommand('insertText', false, 'hunter-one');
+    field.type = 'text';
+  }`);
+  assert.equal((await read(page)).match(/textbox .*: "••••••"/g)?.length, 2);
+});
+
 test('masks a password wherever the page shows it', async () => {
   const page = await pages.open(`<input type=password id=first><input type=password id=second>
     <table><tr><td id=cell></td></tr></table>
     <label><input type=checkbox id=show> Show <input id=inLabel></label>
-    <x-field></x-field><p id=said></p><script>
+    <x-field></x-field><p id=said></p><iframe srcdoc="<input type=password id=third><p>"></iframe>
+    <script>
       kept = document.querySelector('x-field').attachShadow({ mode: 'closed' });
       kept.innerHTML = '<input type=password value=hunter-six><table><tr><td><input></table>';
     </script>`);
   await read(page);
   await type(page, 'first', 'hunter-one');
   await type(page, 'second', 'hunter-two');
+  await type(page, 'frames[0].third', 'hunter-three');
   await page.evaluate(`cell.innerHTML = '<input id=shown>'; shown.value = first.value; first.remove();
     inLabel.value = second.value; said.textContent = 'Your password is ' + second.value + '.';
-    second.value = '';
+    second.value = ''; frames[0].third.type = 'text';
+    frames[0].document.querySelector("p").attachShadow({ mode: 'closed' }).innerHTML =
+      '<input name=otp value=hunter-four>';
     kept.firstChild.type = 'text'; kept.querySelector('td input').value = 'hunter-one'`);
   const outline = await read(page);
   assert.doesNotMatch(outline, /hunter/);

@@ -47,7 +47,7 @@ interface OutlineStep {
 export interface OutlineOptions {
   /** Node ID of the element to which the text is limited. The refs stay the same. */
   readonly scope?: number | undefined;
-  /** Added to the line of each frame, whose content is not listed. */
+  /** Added to the line of each frame whose content is not listed. */
   readonly frameNote: string;
   readonly secrets: PageSecrets;
 }
@@ -66,6 +66,8 @@ export function formatAgentSnapshot(
 ): FormattedSnapshot {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const hideSecrets = createSecretFilter(byId, secrets);
+  const roots = nodes.filter(({ frameId }) => frameId);
+  const rootByDocument = new Map(roots.map((node) => [node.backendDOMNodeId, node]));
   const visited = new Set<Node>();
   const refs = new Map<string, number>();
   const lines: string[] = [];
@@ -82,6 +84,9 @@ export function formatAgentSnapshot(
     if (visited.has(node)) continue;
     visited.add(node);
     const isSecret = secrets.fields.has(Number(node.backendDOMNodeId));
+    const document = secrets.frames.get(Number(node.backendDOMNodeId));
+    /** The root of what a frame shows. */
+    const framed = document && rootByDocument.get(document);
     let { depth, parentName, inScope } = step;
     const role = roleOf(node);
     const name = isNeverListed(node, role) ? undefined : hideSecrets(node, textOf(node.name));
@@ -99,12 +104,13 @@ export function formatAgentSnapshot(
         const value = isSecret && given !== '' ? MASK : hideSecrets(node, given);
         const element = { node, role, name, value, ref };
         const line = role === 'StaticText' ? textLine(name) : elementLine(element);
-        const note = role === 'Iframe' ? ` (${frameNote})` : '';
+        const note = role === 'Iframe' && !framed ? ` (${frameNote})` : '';
         lines.push('  '.repeat(Math.min(depth - scopeDepth, MAX_INDENT)) + line + note);
       }
       depth += 1;
       parentName = name;
     }
+    if (framed) steps.push({ node: framed, depth, parentName: '', inScope });
     // The text of a field is also a child of it.
     const { childIds = [] } = isSecret ? {} : node;
     for (const childId of childIds.toReversed()) {

@@ -59,16 +59,47 @@ test('lists editors, also empty ones', async () => {
   );
 });
 
-test('marks frames, whose content is not listed', async () => {
-  const page = await pages.open('<iframe title=Advertisement srcdoc="Buy"></iframe>');
-  assert.match(
-    (await page.run(snapshot)).snapshot,
-    /Iframe "Advertisement" .* \(content not listed: call browser_look to see it\)$/,
+test('reads frames, except invisible ones and those of other sites', async () => {
+  const page = await pages.open(`<iframe title=Menu srcdoc="<button>New</button>
+      <iframe srcdoc='<div contenteditable>Dear Ann'></iframe>"></iframe>
+    <iframe title=Data height=0 srcdoc="{}"></iframe>
+    <iframe title=Advertisement sandbox srcdoc="Buy"></iframe>`);
+  const { snapshot: text } = await page.run(snapshot);
+  assert.equal(
+    text,
+    [
+      '- Iframe "Menu" [ref=e1]',
+      '  - button "New" [ref=e2]',
+      '  - Iframe [ref=e3]',
+      '    - textbox [ref=e4]: "Dear Ann"',
+      '      - text: "Dear Ann"',
+      '- Iframe "Data" [ref=e5] (content not listed: call browser_look to see it)',
+      '- Iframe "Advertisement" [ref=e6] (content not listed: call browser_look to see it)',
+    ].join('\n'),
   );
   const { tab } = page;
   const host = { ...page.host, clicksByCoordinates: true };
   const read = await snapshot({ host, tab, signal: new AbortController().signal }, {});
   assert.match(read.snapshot, /take a screenshot and click by coordinates\)$/);
+});
+
+test('leaves out a frame that shows another page before its secrets are known', async () => {
+  const page = await pages.open('<iframe srcdoc="<input name=otp value=271828>"></iframe>');
+  const { command } = page.host;
+  const host: typeof page.host = {
+    ...page.host,
+    async command(tab, method, parameters, signal) {
+      if (method === 'DOMSnapshot.captureSnapshot') {
+        await page.evaluate(`new Promise((loaded) => {
+          const frame = document.querySelector('iframe');
+          Object.assign(frame, { onload: loaded, srcdoc: 'Welcome' });
+        }).then(() => {})`);
+      }
+      return command(tab, method, parameters, signal);
+    },
+  };
+  const read = await snapshot({ host, tab: page.tab, signal: new AbortController().signal }, {});
+  assert.match(read.snapshot, /^- Iframe .*content not listed.*$/);
 });
 
 test('reads a single element, with the refs of the whole page', async () => {

@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { staleRef } from '../actions/elements.ts';
 import { currentDocument } from '../actions/isolated-world.ts';
 import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts';
@@ -64,9 +65,7 @@ async function snapshot(context: ActionContext, args: ActionArguments): Promise<
   };
 }
 
-/**
- * Returns the page's outline. The content of frames and PDF files is not in the accessibility tree.
- */
+/** Returns the page's outline, without the content of other sites' frames and of PDF files. */
 export async function readOutline(
   context: ActionContext,
   scope?: number,
@@ -90,13 +89,25 @@ export async function readOutline(
 
 /** Returns undefined if another page has replaced this one meanwhile. */
 async function readNodes(context: ActionContext) {
-  const { loaderId } = await currentDocument(context);
+  const { frameTree } = await sendCommand(context, 'Page.getFrameTree');
   await sendCommand(context, 'Accessibility.enable');
-  const { nodes } = await sendCommand(context, 'Accessibility.getFullAXTree');
+  const readFrame = (frameId: string) =>
+    // The page may have removed the frame meanwhile.
+    sendCommand(context, 'Accessibility.getFullAXTree', { frameId }).catch(() => ({ nodes: [] }));
+  const trees = await Promise.all([
+    sendCommand(context, 'Accessibility.getFullAXTree'),
+    ...framesIn(frameTree).map(readFrame),
+  ]);
   const secrets = await findSecrets(context);
   // The secrets of the next page say nothing about the texts of this one.
-  const isSamePage = (await currentDocument(context)).loaderId === loaderId;
-  return secrets && isSamePage ? { nodes, secrets } : undefined;
+  const { loaderId } = await currentDocument(context);
+  if (!secrets || loaderId !== frameTree.frame.loaderId) return undefined;
+  return { nodes: trees.flatMap(({ nodes }) => nodes), secrets };
+}
+
+/** Returns the IDs of all frames in a page, also nested ones. */
+function framesIn({ childFrames = [] }: Protocol.Page.FrameTree): readonly string[] {
+  return childFrames.flatMap((child) => [child.frame.id, ...framesIn(child)]);
 }
 
 /** Returns a note that replaces the page's text if the page is a PDF file. */

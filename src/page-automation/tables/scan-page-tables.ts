@@ -4,6 +4,7 @@ import { isolatedWorld } from '../actions/isolated-world.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import { type ActionContext, type CommandResult, sendCommand } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import { READABLE_DOCUMENT } from '../secrets/readable-document.ts';
 import { SECRET_FIELDS } from '../secrets/secret-fields.ts';
 import type { TableKind, TableScanRequest } from './table-scan.ts';
 
@@ -21,6 +22,7 @@ const LIMITS = {
 
 const TABLE_PAGE_FUNCTION = pageFunction(
   new URL('page/scan-tables.ts', import.meta.url),
+  READABLE_DOCUMENT,
   SECRET_FIELDS,
 );
 

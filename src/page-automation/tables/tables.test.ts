@@ -113,7 +113,8 @@ test('finds tables made of ARIA roles, but not those for layout', async () => {
     <table>${table('1\n2\n3\n4\n5\n6\n7\n8', 'th')}</table>
     <div role="grid" style="display: grid"><div role="row" style="display: contents">
       <b role="cell">a</b><b role="cell">b</b></div></div>
-    <x-table></x-table><script>
+    <iframe srcdoc="<table title=Framed><td>1"></iframe>
+    <iframe height=0 srcdoc="<table><td>1"></iframe><x-table></x-table><script>
       const part = (host, html) => { host.attachShadow({ mode: 'open' }).innerHTML = html; };
       const drawn = document.querySelector('x-table');
       part(drawn, '<table title="Drawn"><td><x-cell></x-cell></table>');
@@ -128,6 +129,7 @@ test('finds tables made of ARIA roles, but not those for layout', async () => {
       ['table', 'Inner', 1, 1, true],
       ['table', '', 7, 1, false],
       ['grid', '', 1, 2, false],
+      ['table', 'Framed', 1, 1, false],
       ['table', 'Drawn', 1, 1, false],
     ],
   );
@@ -135,8 +137,8 @@ test('finds tables made of ARIA roles, but not those for layout', async () => {
   assert.deepEqual(files.rows, [{ index: 1, position: 7, level: 1, cells: ['src'] }]);
   assert.match(files.text, /\| # \| level \| Name \|\n.*\n\| 7 \| 1 \| src \|/);
   assert.match(files.note ?? '', /virtual scrolling.*Some rows are collapsed/);
-  await assert.rejects(page.run(readTable), { code: 'bad-request', message: /has 6 tables/ });
-  assert.deepEqual((await page.run(readTable, { ref: 't6' })).rows[0]?.cells, ['yes']);
+  await assert.rejects(page.run(readTable), { code: 'bad-request', message: /has 7 tables/ });
+  assert.deepEqual((await page.run(readTable, { ref: 't7' })).rows[0]?.cells, ['yes']);
 });
 
 test('finds a listed table that has moved on its page, but not on another page', async () => {

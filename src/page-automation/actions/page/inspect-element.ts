@@ -44,9 +44,8 @@ export function inspectElement(
   function submission(): { readonly submits: boolean; readonly submitter: string } {
     const nothing = { submits: false, submitter: '' };
     if (mode === undefined) return nothing;
-    // The content of another site's frame is unknown, so any input could submit a form there.
-    const { contentDocument }: Partial<HTMLIFrameElement> = element;
-    if (element.matches('iframe, frame') && !contentDocument) return { ...nothing, submits: true };
+    // It is unknown what the input would reach in the frame, so it could submit a form.
+    if (element.matches('iframe, frame')) return { ...nothing, submits: true };
     if (button && isSubmitter(button) && propertiesOf(button).form) {
       return { submits: true, submitter: labelOf(button) };
     }

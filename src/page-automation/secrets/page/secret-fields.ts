@@ -1,6 +1,8 @@
 declare global {
-  /** The passwords found so far, by their fields. Scripts of the page cannot access this variable. */
-  var knownPasswords: KnownPasswords | undefined;
+  interface Window {
+    /** The passwords found so far, by their fields. Scripts of the page cannot access this variable. */
+    knownPasswords?: KnownPasswords;
+  }
 }
 
 interface KnownPasswords {
@@ -31,8 +33,13 @@ export function secretFields() {
   /** Words, numbers and short texts can be on the page by chance, even if they are a password. */
   const UNMISTAKABLE = /^(?=.*\p{L})(?=.*\P{L}).{6,}$/u;
 
-  globalThis.knownPasswords ??= { hidden: new WeakMap(), typed: new Map() };
-  const { hidden, typed } = globalThis.knownPasswords;
+  // A frame uses the passwords of the page around it, because the search for secrets runs in the top
+  // page. In frames of other sites, `frameElement` is null.
+  window.knownPasswords ??= (frameElement && parent.knownPasswords) ?? {
+    hidden: new WeakMap(),
+    typed: new Map(),
+  };
+  const { hidden, typed } = window.knownPasswords;
 
   const isTextField = (element: Element): element is TextField =>
     element.matches('input, textarea') && !NO_TEXT.includes((element as TextField).type);

@@ -18,6 +18,11 @@ export function watchPasswords(): void {
       typed.set(field, field.value);
     }
   };
-  addEventListener('beforeinput', watch, true);
-  addEventListener('input', watch, true);
+  const listen = () => {
+    addEventListener('beforeinput', watch, true);
+    addEventListener('input', watch, true);
+  };
+  listen();
+  // `document.open` removes all listeners, but not this observer.
+  new MutationObserver(listen).observe(document, { childList: true });
 }

@@ -1,3 +1,4 @@
+import type { readableDocument as ReadableDocument } from '../../secrets/page/readable-document.ts';
 import type { secretFields as SecretFields } from '../../secrets/page/secret-fields.ts';
 import type {
   TableKind,
@@ -8,6 +9,7 @@ import type {
 } from '../table-scan.ts';
 
 /** Provided by `pageFunction`. */
+declare const readableDocument: typeof ReadableDocument;
 declare const secretFields: typeof SecretFields;
 
 /**
@@ -45,14 +47,14 @@ export function scanTables(this: Window | Element, request: TableScanRequest): T
     return [root, ...drawnIn(root)].flatMap((part) => [...part.querySelectorAll(CANDIDATES)]);
   }
 
-  /** Returns all open shadow roots inside a node, also nested ones. */
-  function drawnIn(root: Node): readonly ShadowRoot[] {
-    const found: ShadowRoot[] = [];
+  /** Returns all open shadow roots and readable frames inside a node, also nested ones. */
+  function drawnIn(root: Node): readonly (ShadowRoot | Document)[] {
+    const found: (ShadowRoot | Document)[] = [];
     // This takes 0.1 s for 500,000 elements.
     const walker = page.createTreeWalker(root, NodeFilter.SHOW_ELEMENT);
     for (let node: Node | null = root; node; node = walker.nextNode()) {
-      const { shadowRoot } = node as Element;
-      if (shadowRoot) found.push(shadowRoot, ...drawnIn(shadowRoot));
+      const inside = (node as Element).shadowRoot ?? readableDocument(node as Element);
+      if (inside) found.push(inside, ...drawnIn(inside));
     }
     return found;
   }
