@@ -35,6 +35,13 @@ test('lets the agent work with web pages next to the user', async (t) => {
   }
   const FORM = { url: 'http://shop.test/form', title: 'Say hello' };
 
+  // Comes first, because the user sees this page until they ask something.
+  await t.test('waits for the pages that a click opens in a frame', async () => {
+    await open('http://shop.test/frame');
+    await act('click', { ref: await refOf('link', 'Save') });
+    assert.match((await act('snapshot')).snapshot, /Welcome/);
+  });
+
   await t.test('shows the user the page that the agent has opened', async () => {
     await user.clicks('问点什么，或交代一件事');
     await user.types('http://shop.test/orders 上有什么？');

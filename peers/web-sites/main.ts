@@ -9,10 +9,12 @@ import {
   ACCOUNT_PAGE,
   BUTTONS_PAGE,
   FORM_PAGE,
+  FRAME_PAGE,
   ferriesPage,
   HOME_PAGE,
   NEW_WINDOWS_PAGE,
   ORDERS_PAGE,
+  SAVED_PAGE,
   SIGN_IN_PAGE,
   SLOW_PAGE,
 } from './pages.ts';
@@ -54,6 +56,11 @@ const routes: Routes = {
   },
   /** Redirects to the address in `to`. */
   'GET /moved': ({ path }) => redirect(queryOf(path).get('to') ?? '/'),
+  'GET /frame': () => ({ body: FRAME_PAGE }),
+  'GET /saved': async () => {
+    await wait(500, undefined, { ref: false });
+    return { body: SAVED_PAGE };
+  },
   'GET /windows': () => ({ body: NEW_WINDOWS_PAGE }),
   'GET /orders': () => ({ body: ORDERS_PAGE }),
   'GET /ferries': () => ({ body: ferriesPage('en') }),

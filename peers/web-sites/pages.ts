@@ -56,6 +56,18 @@ export const ACCOUNT_PAGE = (name: string | undefined) =>
       : '<p>No user is signed in</p>',
   );
 
+/** Page with a link that opens another one in a frame. */
+export const FRAME_PAGE = page(
+  'Reports',
+  '<a href="/saved" target="report">Save</a> <iframe name="report"></iframe>',
+);
+
+/** Shows a message, and then opens the next page. */
+export const SAVED_PAGE = page(
+  'Saved',
+  "<script>alert('Saved'); location = '/slow?seconds=1'</script>",
+);
+
 /** Page whose links and buttons open another window, program or file, or a dialog. */
 export const NEW_WINDOWS_PAGE = page(
   'New windows',

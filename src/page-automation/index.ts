@@ -13,6 +13,7 @@ export {
 } from './actions/choose-files.ts';
 export { type Click, clickElement } from './actions/click-element.ts';
 export { clip } from './actions/clip.ts';
+export { CONTENT_BOX } from './actions/content-box.ts';
 export {
   callOn,
   type ElementBox,
@@ -85,6 +86,7 @@ export {
   interceptFileDialog,
   suppressFileDialogs,
 } from './file-and-print-dialogs.ts';
+export { trackFrameLoads } from './frame-loads.ts';
 export {
   AGENT_HANDOFF_REASONS,
   type AgentHandoff,

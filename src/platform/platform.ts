@@ -528,6 +528,8 @@ export interface Guest {
    */
   capture(options: CaptureOptions): Promise<Uint8Array>;
   openDevTools(): Promise<DevTools>;
+  /** Runs the work, and closes all dialogs that the page opens meanwhile. They would stop the page. */
+  withoutDialogs<Result>(work: () => Promise<Result>): Promise<Result>;
 
   /** Called when the address, the title or the loading state has changed. */
   onChanged(listener: () => void): Unsubscribe;

@@ -337,7 +337,9 @@ test('clicks the requested element or nothing', async () => {
       <b id=menu class=cover hidden>pay</b></div>
     <button id=dead style="pointer-events: none">dead</button><button id=off disabled>off</button>
     <div class=box><input id=chosen><b id=face class=cover>Lucy</b></div>
-    <div id=around><input id=day readonly style="pointer-events: none"></div><p style="height: 1500px"></p>
+    <div id=around><input id=day readonly style="pointer-events: none"></div>
+    <iframe id=small style="padding: 9px; transform: scale(0.5)" srcdoc="<button onclick='top.got.push(7)'>"></iframe>
+    <div class=box><iframe id=shut srcdoc="<button>safe"></iframe><b class=cover></b></div><p style="height: 1500px"></p>
     <script>
       got = [];
       addEventListener('click', ({ target }) => got.push(target.id || target.parentElement.id || 'cover'));
@@ -355,8 +357,12 @@ test('clicks the requested element or nothing', async () => {
     assert.equal(await page.evaluate('got.pop()'), seen);
   }
 
+  await act(page, 'click', 'small.contentDocument.querySelector("button")');
+  assert.equal(await page.evaluate('got.pop()'), 7);
+
   await page.evaluate('got = []');
-  for (const element of ['covered', 'opens', 'dead', 'off']) {
+  const inFrame = 'shut.contentDocument.querySelector("button")';
+  for (const element of ['covered', 'opens', 'dead', 'off', inFrame]) {
     const refused = { code: 'not-interactable', message: /cannot be clicked/ };
     await assert.rejects(act(page, 'click', element), refused, element);
   }

@@ -11,6 +11,7 @@ import type {
   SiteAccess,
   SiteDecision,
   SiteDenial,
+  trackFrameLoads,
   WriteTarget,
 } from '../../page-automation/index.ts';
 import { AgentBrowserError } from '../../page-automation/index.ts';
@@ -24,6 +25,7 @@ export interface AgentTab extends GuestTab, AutomatedPage {
   readonly clipboard: SeparateClipboard;
   /** The document that shows the tab. */
   readonly owner: RequestSender;
+  readonly untilFramesLoaded: ReturnType<typeof trackFrameLoads>;
   /** True if the page is gone. No action can use this tab any more. */
   lost: boolean;
   /** True once closing has begun. */

@@ -8,7 +8,7 @@ import type {
   AgentClipboards,
   CdpTransport,
 } from '../../page-automation/index.ts';
-import { AgentBrowserError, hostOf } from '../../page-automation/index.ts';
+import { AgentBrowserError, hostOf, trackFrameLoads } from '../../page-automation/index.ts';
 import type { Guest } from '../../platform/index.ts';
 import type { BrowserGuests } from '../guests/browser-guests.ts';
 import type { AgentTab } from './agent-tab.ts';
@@ -64,6 +64,7 @@ export async function openTab(
       guest,
       cdp,
       target,
+      untilFramesLoaded: trackFrameLoads(cdp),
       refs: new Map(),
       blocked: undefined,
       lost: false,

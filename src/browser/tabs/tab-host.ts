@@ -127,6 +127,7 @@ export function createTabHost(options: TabHostOptions): AgentTabHost {
 
     async afterInput(tab: AgentTab, signal) {
       await pause(settleMs, signal);
+      await tab.guest.withoutDialogs(() => tab.untilFramesLoaded(tab.target, signal));
       await untilLoaded(tab, signal);
       const { blocked } = tab;
       if (blocked) {

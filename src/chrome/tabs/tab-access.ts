@@ -7,6 +7,7 @@ import {
   type AgentBrowserLog,
   attachToPage,
   type CdpTransport,
+  trackFrameLoads,
 } from '../../page-automation/index.ts';
 import type { ChromeConnection } from '../connection.ts';
 import type { ChromeOperations } from '../session/operations.ts';
@@ -43,6 +44,7 @@ export interface TabAccess {
   ): Promise<unknown>;
   detach(tab: ChromeTab): void;
   isReloading(tab: ChromeTab): boolean;
+  untilFramesLoaded(tab: ChromeTab, signal: AbortSignal): Promise<void>;
   /**
    * Returns what the agent has caused without a visible change in the page. Each note is returned
    * once.
@@ -57,6 +59,7 @@ interface LinkServices {
   readonly dialogs: PageDialogTracker;
   readonly crashes: CrashTracker;
   readonly isReloading: (targetId: string) => boolean;
+  readonly untilFramesLoaded: ReturnType<typeof trackFrameLoads>;
 }
 
 /** Timeout for one page command or one extension request. */
@@ -107,6 +110,7 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       dialogs,
       crashes: trackCrashes(cdp),
       isReloading: trackReloads(cdp),
+      untilFramesLoaded: trackFrameLoads(cdp),
     };
     servicesByLink.set(link, services);
     cdp.subscribe((event) => {
@@ -215,6 +219,8 @@ export function createTabAccess({ operations, log }: TabAccessOptions): TabAcces
       attaching.get(tab)?.then(leave, () => {});
     },
     isReloading: ({ link, target }) => servicesOf(link).isReloading(target),
+    untilFramesLoaded: ({ link, target }, signal) =>
+      servicesOf(link).untilFramesLoaded(target, signal),
     takeNotes: ({ link, target }) => servicesOf(link).dialogs.takeNotes(target),
     onCancelled: cancelled.subscribe,
   });

@@ -112,6 +112,7 @@ export function createChromeTabHost(options: ChromeTabHostOptions): ChromeTabHos
     async settle(tab: ChromeTab, signal) {
       const { url } = tab;
       await wait(SETTLE_MS, signal);
+      await access.untilFramesLoaded(tab, signal);
       await untilLoaded({ host, tab, signal });
       if (tab.url !== url) tab.refs = new Map();
     },

@@ -8,6 +8,7 @@ import {
   badRequest,
   type Click,
   COMMAND_KEY,
+  CONTENT_BOX,
   callOn,
   clickElement,
   type ElementBox,
@@ -34,7 +35,7 @@ import {
   viewportSize,
 } from './writer-services.ts';
 
-const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url));
+const ELEMENT_AT = pageFunction(new URL('page/element-at.ts', import.meta.url), CONTENT_BOX);
 const HAS_MOVED = pageFunction(new URL('page/has-moved.ts', import.meta.url));
 const OPENS_TAB = `function () {
   const link = this.closest('a, area');

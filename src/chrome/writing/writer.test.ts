@@ -274,7 +274,10 @@ test('clicks what a screenshot shows at a point, also after scrolling and in fra
   const { page, computer } = await createTestWriter(
     `<style>button, iframe { display: block; height: 40px }</style><body style="margin: 0"><script>
       for (let at = 0; at < 99; at += 1) document.write('<button onclick="told = ' + at + '">Add')
-    </script><iframe srcdoc="<button onclick='parent.told = event.isTrusted'>Add"></iframe>`,
+    </script><iframe style="height: 80px; padding-top: 40px" srcdoc="<style>
+      body { margin: 0 } button { display: block; height: 40px }</style>
+      <button onclick='parent.told = event.isTrusted'>Edit</button>
+      <button onclick='parent.told = 0'>Delete</button>"></iframe>`,
     'operate',
   );
   await page.evaluate('scrollTo(0, 60)');
@@ -291,7 +294,7 @@ test('clicks what a screenshot shows at a point, also after scrolling and in fra
   await page.evaluate('scrollTo(0, 99 * 40 - 200)');
   await computer({ action: 'screenshot' });
   const top = await page.evaluate('document.querySelector("iframe").getBoundingClientRect().top');
-  await computer({ action: 'left_click', coordinate: [30, Number(top) + 20] });
+  await computer({ action: 'left_click', coordinate: [30, Number(top) + 60] });
   assert.equal(await page.evaluate('told'), true);
 });
 

@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { isFiniteNumber } from '../../common/records.ts';
 import { wait } from '../../common/wait.ts';
+import { CONTENT_BOX } from './content-box.ts';
 import { functionCall, nodeCommand, type ResolvedElement } from './elements.ts';
 import { pageFunction } from './page-function.ts';
 import { type ActionContext, sendCommand } from './page-host.ts';
@@ -22,7 +23,7 @@ interface Point {
   readonly y: number;
 }
 
-const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url));
+const AIM_CLICK = pageFunction(new URL('page/aim-click.ts', import.meta.url), CONTENT_BOX);
 
 /** Maps mouse buttons to their bits in `MouseEvent.buttons`. */
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 } as const;

@@ -354,6 +354,7 @@ export async function createGuest(dependencies: GuestDependencies): Promise<Gues
     },
     capture: (requested: CaptureOptions) => dialogs.during(() => capture(requested)),
     openDevTools,
+    withoutDialogs: dialogs.during,
 
     onChanged: changed.subscribe,
     onNavigated: navigated.subscribe,

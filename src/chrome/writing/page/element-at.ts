@@ -1,3 +1,8 @@
+import type { contentBoxOf as ContentBoxOf } from '../../../page-automation/actions/page/content-box-of.ts';
+
+/** Provided by `pageFunction`. */
+declare const contentBoxOf: typeof ContentBoxOf;
+
 /**
  * Returns the element that a click would reach, also in frames and web components that the page can
  * access.
@@ -8,9 +13,9 @@ export function elementAt(x: number, y: number): Element | null {
     const frame: (Element & Partial<HTMLIFrameElement>) | null = found;
     const framed = frame?.contentDocument;
     if (frame && framed) {
-      const start = frame.getBoundingClientRect();
-      x -= start.x + frame.clientLeft;
-      y -= start.y + frame.clientTop;
+      const box = contentBoxOf(frame as HTMLElement);
+      x = (x - box.x) / box.scale;
+      y = (y - box.y) / box.scale;
     }
     const inner = (framed ?? frame?.shadowRoot)?.elementFromPoint(x, y);
     if (!inner || inner === found) return found;

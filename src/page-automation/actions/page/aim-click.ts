@@ -1,3 +1,8 @@
+import type { contentBoxOf as ContentBoxOf } from './content-box-of.ts';
+
+/** Provided by `pageFunction`. */
+declare const contentBoxOf: typeof ContentBoxOf;
+
 interface Point {
   readonly x: number;
   readonly y: number;
@@ -34,24 +39,32 @@ export function aimClick(this: Element, controls: string) {
   let presses = 0;
   let isClicked = false;
 
-  /**
-   * Frames around the element, starting with the innermost. Mouse coordinates are those of the top
-   * page.
-   */
-  const frames: Element[] = [];
+  /** Frames around the element, starting with the innermost. */
+  const frames: HTMLElement[] = [];
   for (let frame = defaultView?.frameElement; frame; ) {
-    frames.push(frame);
+    frames.push(frame as HTMLElement);
     frame = frame.ownerDocument.defaultView?.frameElement;
   }
   const windows = [this, ...frames].map(({ ownerDocument }) => ownerDocument.defaultView);
-  const frameOffset = (): Point =>
-    frames.reduce(
-      (offset, frame) => {
-        const { x, y } = frame.getBoundingClientRect();
-        return { x: offset.x + x + frame.clientLeft, y: offset.y + y + frame.clientTop };
-      },
-      { x: 0, y: 0 },
-    );
+
+  /** Mouse coordinates are those of the top page. */
+  const fromPage = (point: Point): Point =>
+    frames.reduceRight((outer, frame) => {
+      const { x, y, scale } = contentBoxOf(frame);
+      return { x: (outer.x - x) / scale, y: (outer.y - y) / scale };
+    }, point);
+  /** Returns undefined if something around the frames covers or hides this point. */
+  const toPage = (point: Point): Point | undefined => {
+    let { x, y } = point;
+    for (const frame of frames) {
+      const box = contentBoxOf(frame);
+      x = box.x + x * box.scale;
+      y = box.y + y * box.scale;
+      const tree = frame.getRootNode() as Document | ShadowRoot;
+      if (tree.elementFromPoint(x, y) !== frame) return undefined;
+    }
+    return { x, y };
+  };
 
   /**
    * Returns the parent as rendered: slotted elements are inside the shadow tree of their component.
@@ -94,9 +107,11 @@ export function aimClick(this: Element, controls: string) {
         ),
       );
   const findReachablePoint = (): Point | undefined => {
-    const point = [this, ...(labels ?? [])].flatMap(pointsOn).find(reaches);
-    const offset = frameOffset();
-    return point && { x: point.x + offset.x, y: point.y + offset.y };
+    for (const point of [this, ...(labels ?? [])].flatMap(pointsOn)) {
+      const inPage = reaches(point) ? toPage(point) : undefined;
+      if (inPage) return inPage;
+    }
+    return undefined;
   };
 
   function watch(event: Event): void {
@@ -150,8 +165,8 @@ export function aimClick(this: Element, controls: string) {
      * another one on the element or its label. Returns null if there is none.
      */
     find: (requested: Point): Point | null => {
-      const offset = frameOffset();
-      if (reaches({ x: requested.x - offset.x, y: requested.y - offset.y })) return requested;
+      const inFrame = fromPage(requested);
+      if (reaches(inFrame) && toPage(inFrame)) return requested;
       const point = findReachablePoint();
       if (point) return point;
       // The element can be below a sticky header.
