@@ -192,8 +192,11 @@ test('shows a message without an open window, and cancels it when its window is 
     [pressClose, 0],
   ];
   for (const [act, answer] of acts) {
-    const answered = host.showMessage(QUESTION);
+    const answered = host.showMessage({ ...QUESTION, detail: QUESTION.detail.repeat(20) });
     await user.sees(QUESTION.message);
+    // At first, the new window is as wide as the last one.
+    const isComplete = 'document.querySelector("dialog").clientHeight <= innerHeight';
+    await eventually(async () => (await user.evaluate(isComplete)) === true);
     // The window may close before the browser responds.
     await act().catch(() => {});
     assert.equal(await answered, answer);
