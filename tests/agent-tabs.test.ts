@@ -89,6 +89,7 @@ test('lets the agent work with web pages next to the user', async (t) => {
       Attach: /asked for a file, and none was chosen/,
       Export: /download a file that it has made itself.*has no address/,
       Preview: /new window with its own content.*has no address/,
+      Invoice: /empty new window.*check that before you repeat it/,
       Print: /nothing was printed/,
     };
     for (const [name, note] of Object.entries(notes)) {

@@ -78,6 +78,7 @@ export const NEW_WINDOWS_PAGE = page(
     <button type="button" onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Attach</button>
     <a href="data:text/csv,a" download="a.csv">Export</a>
     <button type="button" onclick="window.open(window.URL.createObjectURL(new Blob(['a'], { type: 'text/html' })))">Preview</button>
+    <button type="button" onclick="window.open('')">Invoice</button>
     <button type="button" onclick="print()">Print</button></p>`,
 );
 

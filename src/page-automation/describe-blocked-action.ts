@@ -13,6 +13,10 @@ function isMadeByPage(address: string): boolean {
 /** Describes for the agent a new window that the page wanted to open. */
 export function describeBlockedWindow(address: string): string {
   const refusal = 'New windows are not available, so it was not opened.';
+  // Many pages open an empty window at once, and give it an address when their server has answered.
+  if (address === 'about:blank') {
+    return `The page tried to open an empty new window, usually to show something in it a moment later. ${refusal} The rest of this step may have been done, so check that before you repeat it. If you need what the window would have shown, look for a link to it, or ask the user to open it in their own browser.`;
+  }
   return isMadeByPage(address)
     ? `The page tried to open a new window with its own content. ${refusal} ${NO_ADDRESS}`
     : `The page tried to open ${clip(address)} in a new window. ${refusal} If you need it, call browser_navigate with that address.`;
