@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { after, before, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { openPage } from '../../../peers/simulated-user/page-connection.ts';
 import { createSimulatedUser } from '../../../peers/simulated-user/simulated-user.ts';
 import { build } from '../../../scripts/build.ts';
@@ -89,6 +90,17 @@ test('keeps the focus in the page while the app shows its window', async (t) => 
   window.maximize();
   await eventually(() => window.maximized);
   assert.deepEqual(await user.evaluate('[document.hasFocus(), blurs]'), [true, 0]);
+});
+
+test('keeps full screen on a screen that is smaller than the smallest window', async (t) => {
+  const window = browser.openFor(t, { minimumHeight: 5000 });
+  await window.page.load(`file://${browser.ownPagesDirectory}/splash.html`);
+  window.show();
+  window.setFullScreen(true);
+  await eventually(() => window.fullScreen);
+  // A window below its minimum size is enlarged 0.3 s after it was resized.
+  await sleep(500);
+  assert.equal(window.fullScreen, true);
 });
 
 test('closes a window only if no listener prevents it', async () => {

@@ -74,8 +74,9 @@ function pageSize(): Size {
 /** Enlarges the window to its minimum size, because the system lets the user make it smaller. */
 const keepMinimum = debounce(DRAG_DEBOUNCE_MS, () => {
   if (!placement || !appeared || outerWidth === 0) return;
-  const width = Math.max(outerWidth, placement.minimumWidth);
-  const height = Math.max(outerHeight, placement.minimumHeight);
+  // A small screen with large text is below the minimum. Resizing would end full screen there.
+  const width = Math.max(outerWidth, Math.min(placement.minimumWidth, screen.availWidth));
+  const height = Math.max(outerHeight, Math.min(placement.minimumHeight, screen.availHeight));
   if (width > outerWidth || height > outerHeight) resizeTo(width, height);
 });
 
