@@ -27,6 +27,8 @@ const SAVE_DELAY_MS = 400;
  */
 const OUTSIDE_MARGIN = 50;
 const VISIBLE_PART = 100;
+/** With a scale such as 110 or 175 %, a window becomes up to this much larger than requested. */
+const ROUNDING = 4;
 
 /** Saves the main window's size, position and zoom, so that it opens as the user left it. */
 export class WindowStateManager {
@@ -65,7 +67,7 @@ export class WindowStateManager {
       // A busy system reports "maximized" some time after the new size.
       const wholeScreen = this.#workAreas().some((area) => covers(bounds, area));
       const normal = !maximized && !minimized && !fullScreen && !wholeScreen;
-      this.#change({ ...(normal ? bounds : {}), isMaximized: maximized });
+      this.#change({ ...(normal ? this.#withoutRounding(bounds) : {}), isMaximized: maximized });
     });
     window.page.onZoomChanged(() => {
       const { zoomLevel } = window.page;
@@ -75,6 +77,18 @@ export class WindowStateManager {
       if (this.#state.zoomLevel !== 0) window.page.setZoomLevel(this.#state.zoomLevel);
     });
     window.onClose(() => this.flushSync());
+  }
+
+  /** Keeps numbers that hardly differ. Otherwise, the window would grow a little at each start. */
+  #withoutRounding(bounds: Bounds): Bounds {
+    const keep = (now: number, saved = now) => (Math.abs(now - saved) <= ROUNDING ? saved : now);
+    const { x, y, width, height } = this.#state;
+    return {
+      x: keep(bounds.x, x),
+      y: keep(bounds.y, y),
+      width: keep(bounds.width, width),
+      height: keep(bounds.height, height),
+    };
   }
 
   #change(changes: Partial<WindowState>): void {
