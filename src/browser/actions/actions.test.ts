@@ -52,12 +52,18 @@ async function addCrossOriginFrame(page: TestPage, script: string): Promise<void
 
 test('replaces the whole content of a field', async () => {
   const page = await pages.open(`<input id=plain value=old><textarea id=long>old</textarea>
-    <input id=number type=number value=1><input id=day type=date onchange="reported = value"><div id=editor contenteditable><p>one</p><p id=two>two</p></div>
+    <input id=number type=number value=1><input id=day type=date onchange="reported = value"><div id=editor contenteditable style="text-transform: uppercase"><p>one</p><p id=two>two</p></div>
     <div id=host></div><iframe id=frame srcdoc="<input value=old>"></iframe>
     <input id=secret type=password value=old><input id=off disabled><input id=tick type=checkbox>
     <input id=short maxlength=1><textarea id=sheet style="opacity: 0">old</textarea>
     <script>host.attachShadow({ mode: 'open' }).innerHTML = '<div contenteditable>old</div>'</script>`);
   const text = '新 ü "x"\\';
+  const lines = { text: 'a\nb' };
+  const split = await act(page, 'type', 'editor.firstChild', lines);
+  assert.match(split.note, /its other lines are in new paragraphs/);
+  await page.evaluate('editor.style = ""');
+  const { note, value } = await act(page, 'type', 'host.shadowRoot.firstChild', lines);
+  assert.deepEqual([note, value], [undefined, 'a\nb']);
   for (const element of [
     'plain',
     'long',
@@ -86,6 +92,15 @@ test('replaces the whole content of a field', async () => {
     range.insertNode(new Text(event.data));
   }`);
   assert.equal((await act(page, 'type', 'editor', { text })).value, text);
+  await page.evaluate('editor.innerHTML = "<p>one</p><ul><li>two</li></ul>"');
+  for (const element of ['editor.querySelector("li")', 'editor']) {
+    const { note } = await act(page, 'type', element, lines);
+    assert.equal(note, 'The text was typed, but the field now holds "a b".');
+  }
+  await page.evaluate(`editor.innerHTML = '<p>one</p><p><br></p>';
+    editor.onbeforeinput = (event) => event.preventDefault()`);
+  const refused = await act(page, 'type', 'editor.lastChild', { text: 'one' });
+  assert.match(refused.note, /the field is empty now/);
 
   // Searchable lists react only when a key is released.
   await page.evaluate(

@@ -14,6 +14,7 @@ import {
   resolveElement,
   selectOptions,
   setFieldValue,
+  typingProblem,
 } from '../../page-automation/index.ts';
 import type { ChromeWrite } from '../tabs/chrome-tab.ts';
 import { pressInPage } from './keyboard.ts';
@@ -55,17 +56,29 @@ export function createFormInput({
     });
     operations.aim(caller.sessionId, target ? { name: target.name } : {});
     const agreed = target?.element ?? element;
-    if (kind === 'edit-context') {
-      await replaceText(write, agreed, texts.join(), (key) => pressInPage(write, agreed, key));
-      return toWriteResult(
-        tab,
-        `Replaced the text in ${ref}. The new content cannot be read: take a screenshot to check it`,
-      );
+    if (kind === 'content' || kind === 'edit-context') {
+      return toWriteResult(tab, await fillEditor(write, agreed, texts.join()));
     }
     const shown = await setValue(write, agreed, kind, value);
     if (shown === undefined) throw notInteractable(`element ${ref} did not take the value.`);
     return toWriteResult(tab, `Set ${ref} to ${JSON.stringify(clip(shown))}`);
   };
+}
+
+/** Replaces the text of an editor. Returns what the agent has done. */
+async function fillEditor(
+  write: ChromeWriteContext,
+  element: ResolvedElement,
+  text: string,
+): Promise<string> {
+  const { ref } = element;
+  await replaceText(write, element, text, (key) => pressInPage(write, element, key));
+  const problem = text === '' ? undefined : await typingProblem(write, element, text);
+  if (problem !== undefined) return `Typed the text into ${ref}, but ${problem}`;
+  const shown = await readValue(write, element);
+  return shown === undefined
+    ? `Replaced the text in ${ref}. The new content cannot be read: take a screenshot to check it`
+    : `Set ${ref} to ${JSON.stringify(shown)}`;
 }
 
 /** Returns what the element shows afterwards, or undefined if it refuses the value. */
@@ -84,9 +97,6 @@ async function setValue(
       const state = await callOn(write, ref, objectId, SET_CHECKED, [value]);
       return isText(state) ? state : undefined;
     }
-    case 'content':
-      await replaceText(write, element, texts.join(), (key) => pressInPage(write, element, key));
-      return readValue(write, element);
     default:
       return setFieldValue(write, element, texts.join());
   }

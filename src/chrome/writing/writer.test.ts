@@ -389,6 +389,7 @@ test('sends text and keys to the focused field, and never to a password field', 
   );
   assert.match(Object(await set('editor', 'Hello')).done, /to "Hello"$/);
   assert.equal(await page.evaluate('written'), 'Hello');
+  assert.match(Object(await set('editor', 'a\nb')).done, /but the field now holds "a b"$/);
   await assert.rejects(set('secret', 'x'), { code: 'password-field' });
   await assert.rejects(set('other', 'x'), { code: 'not-interactable' });
   assert.equal(await page.evaluate('secret.value'), '');

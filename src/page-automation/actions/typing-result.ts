@@ -21,9 +21,10 @@ export async function typingProblem(
     return undefined;
   });
   if (!isRecord(result)) return undefined;
-  const { isVisible, held } = result;
+  const { isVisible, isSplit, held } = result;
   const check = 'so look at the page to check where the text is';
   if (isVisible !== true) return `the field is invisible, ${check}`;
+  if (isSplit === true) return 'its other lines are in new paragraphs beside this one';
   if (!isText(held)) return undefined;
   return held === ''
     ? `the field is empty now, ${check}`

@@ -1,6 +1,10 @@
-/** Returns whether an element is visible after typing, and what it holds if that lacks the typed text. */
+/**
+ * Returns whether an element is visible after typing, and what it holds if that lacks the typed text.
+ * `isSplit` is true if an editor has put further lines into new paragraphs beside this one.
+ */
 export function typingResult(
-  this: HTMLElement & { readonly editContext?: object | null },
+  this: HTMLElement &
+    Partial<Pick<HTMLInputElement, 'value'>> & { readonly editContext?: object | null },
   text: string,
 ) {
   const { width, height } = this.getBoundingClientRect();
@@ -10,9 +14,22 @@ export function typingResult(
     this.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   // Only the page's own script knows what these hold.
   if (this.editContext || this.matches('iframe, frame')) return { isVisible };
-  const { value = this.textContent ?? '' }: Partial<HTMLInputElement> = this;
-  // Line breaks become elements in editors, and are dropped in fields for one line.
-  const withoutSpace = (given: string) => given.replace(/\s+/g, '');
-  const hasText = withoutSpace(value).includes(withoutSpace(text));
-  return { isVisible, ...(!hasText && { held: value.slice(0, 1000) }) };
+  const isField = this.matches('input, textarea');
+  // biome-ignore lint/performance/useDomNodeTextContent: innerText has the lines that the user sees.
+  const read = (element: HTMLElement) => (isField ? (this.value ?? '') : element.innerText.trim());
+  // Fields for one line drop line breaks. Editors may add empty lines, and show capitals.
+  const compact = (given: string) =>
+    isField
+      ? given.replace(/\s+/g, '')
+      : given
+          .trim()
+          .toLowerCase()
+          .replace(/\s+/g, (space) => (space.includes('\n') ? '\n' : ''));
+  const holdsText = (element: HTMLElement) => compact(read(element)).includes(compact(text));
+
+  if (holdsText(this)) return { isVisible };
+  let editor: HTMLElement = this;
+  while (editor.parentElement?.isContentEditable) editor = editor.parentElement;
+  if (text.includes('\n') && holdsText(editor)) return { isVisible, isSplit: true };
+  return { isVisible, held: read(this).slice(0, 1000) };
 }
