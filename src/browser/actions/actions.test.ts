@@ -353,6 +353,9 @@ test('clicks the requested element or nothing', async () => {
     <button id=dead style="pointer-events: none">dead</button><button id=off disabled>off</button>
     <div class=box><input id=chosen><b id=face class=cover>Lucy</b></div>
     <div id=around><input id=day readonly style="pointer-events: none"></div>
+    <div id=group>Sales<p id=entry>Orders<p>Offers</div>
+    <div id=row class=box><i style="pointer-events: none">Sales of this year</i>
+      <b class=cover style="left: 50px">x</b></div>
     <iframe id=small style="padding: 9px; transform: scale(0.5)" srcdoc="<button onclick='top.got.push(7)'>"></iframe>
     <div class=box><iframe id=shut srcdoc="<button>safe"></iframe><b class=cover></b></div><p style="height: 1500px"></p>
     <script>
@@ -372,6 +375,14 @@ test('clicks the requested element or nothing', async () => {
     assert.equal(await page.evaluate('got.pop()'), seen);
   }
 
+  // Other elements cover the middle of these texts, or of the elements around them.
+  for (const [element, text] of [
+    ['group', 'group.firstChild'],
+    ['row', 'row.firstChild.firstChild'],
+  ]) {
+    await act(page, 'click', text);
+    assert.equal(await page.evaluate('got.pop()'), element);
+  }
   await act(page, 'click', 'small.contentDocument.querySelector("button")');
   assert.equal(await page.evaluate('got.pop()'), 7);
 
@@ -499,7 +510,7 @@ test('describes the element of a write, and whether the write submits a form', a
       <input id=search aria-label="确认"><textarea id=note></textarea><input id=tick type=checkbox>
       <button id=plain type=button>Plain <i id=icon>i</i></button><button id=go aria-label=Go><b id=inner>Search  now</b></button>
     </form><label id=harmless for=go>More</label><label id=calm for=alone>Less</label><input id=sly type=button value=Pay aria-label=Read><button id=alone>Alone</button><form id=apart><input id=code></form><button form=apart>Pay</button>
-    <ul><li id=item>Pay</li></ul><a href="#pay">Pay <i id=inLink>now</i></a><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div>
+    <ul><li id=item>Pay</li></ul><i id=bin title=Remove>\ue640</i><a href="#pay">Pay <i id=inLink>now</i></a><select id=choice><option>Pay</select><div id=message contenteditable>Pay</div><a title=Pay> <img id=picture></a>
     <iframe id=own title=Own srcdoc=""></iframe><iframe id=strange title=Checkout sandbox></iframe>`);
   const cases: readonly (readonly [
     write: WriteAction,
@@ -516,8 +527,11 @@ test('describes the element of a write, and whether the write submits a form', a
     ['click', 'harmless', {}, true, ['More', 'Go']],
     ['click', 'calm', {}, false, ['Less', 'Alone']],
     ['click', 'item', {}, false, ['Pay']],
+    ['click', 'item.firstChild', {}, false, ['Pay']],
+    ['click', 'bin', {}, false, ['Remove', '\ue640']],
     ['click', 'sly', {}, false, ['Read', 'Pay']],
     ['click', 'inLink', {}, false, ['now', 'Pay now']],
+    ['click', 'picture', {}, false, ['Pay']],
     ['click', 'choice', {}, false, []],
     ['click', 'message', {}, false, []],
     ['click', 'own', {}, true, ['Own']],
@@ -537,7 +551,7 @@ test('describes the element of a write, and whether the write submits a form', a
   const { signal } = new AbortController();
   for (const [write, element, more, submits, names] of cases) {
     const values = { ...more, ref: await page.refTo(element) };
-    await page.evaluate(`${element}.focus()`);
+    await page.evaluate(`${element}.focus?.()`);
     const target = await inspectWriteTarget({ host, tab, signal }, write, values);
     const found = [target.submitsForm, keywordNamesOf(write, values, target)];
     assert.deepEqual(found, [submits, names], `${write} ${element}`);

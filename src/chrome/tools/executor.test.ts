@@ -90,7 +90,8 @@ function createTestExecutor(answers: RequestAnswers = {}) {
   };
 }
 
-const READS = 'debugger.send Accessibility.getFullAXTree';
+/** The last of the commands that read a page, which are sent at the same time. */
+const READS = 'debugger.send DOMSnapshot.captureSnapshot';
 const refused = (code: string, words = /./) => ({ code, message: words });
 
 test('a session has at most four tabs, and cannot use those of other sessions', async () => {

@@ -63,7 +63,7 @@ export async function clickElement(
       const found = (await find()) ?? (await wait(FADE_OUT_MS, signal).then(find));
       if (!isPoint(found)) {
         throw notInteractable(
-          `element ${ref} cannot be clicked: another element covers it, or it ignores clicks. Nothing was clicked. Call browser_snapshot and close any dialog or banner that covers it. To choose an option in an open list, you can also use the arrow keys and Enter.`,
+          `element ${ref} cannot be clicked: another element covers it, or it ignores clicks. Nothing was clicked. Call browser_snapshot and close any dialog or banner that covers it. If a table shows this column twice, use the same row of the other copy. To choose an option in an open list, you can also use the arrow keys and Enter.`,
         );
       }
       point = found;
@@ -89,7 +89,8 @@ export async function clickElement(
     }
   }
 
-  if (!(await withReservedInput(context, element, AIM_CLICK, CLICKABLE_SELECTOR, press))) {
+  const aim = { controls: CLICKABLE_SELECTOR, isText: element.isText === true };
+  if (!(await withReservedInput(context, element, AIM_CLICK, aim, press))) {
     throw notInteractable(
       `element ${ref} moved before it could be clicked. Nothing was clicked. Call browser_snapshot, then click it again.`,
     );

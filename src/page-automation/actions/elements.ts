@@ -23,6 +23,8 @@ export interface ElementRef {
 /** An element on which functions can be called in the page. */
 export interface ResolvedElement extends ElementRef {
   readonly objectId: string;
+  /** True if the agent's ref stands for a text in this element. */
+  readonly isText?: boolean;
 }
 
 /** A rectangle in CSS pixels, relative to the top left of the visible part of the page. */
@@ -85,24 +87,38 @@ export async function nodeCommand<Name extends CommandName>(
   }
 }
 
-/** Returns the ID for calling functions on the element. */
-export async function objectIdOf(
+/** Called on a text. Returns the element with a box around it that receives clicks. */
+const ELEMENT_AROUND = `function () {
+  const ignoresClicks = (node) =>
+    node.getClientRects().length === 0 || getComputedStyle(node).pointerEvents === 'none';
+  let node = this;
+  do node = node.parentElement ?? node.getRootNode().host;
+  while (node && ignoresClicks(node));
+  return node;
+}`;
+
+/** Resolves the element, or the one that shows a text. */
+export async function resolveElement(
   context: ActionContext,
   { ref, node }: ElementRef,
-): Promise<string> {
+): Promise<ResolvedElement> {
   const executionContextId = await isolatedWorld(context);
   const parameters = { backendNodeId: node, executionContextId };
   const { object } = await nodeCommand(context, ref, 'DOM.resolveNode', parameters);
-  const { objectId } = object;
+  const isText = object.className === 'Text';
+  let { objectId } = object;
+  if (isText && objectId !== undefined) {
+    const call = { objectId, functionDeclaration: ELEMENT_AROUND };
+    const { result } = await nodeCommand(context, ref, 'Runtime.callFunctionOn', call);
+    objectId = result.objectId;
+  }
   if (objectId === undefined) throw staleRef(ref);
-  return objectId;
+  return { ref, node, objectId, isText };
 }
 
-export async function resolveElement(
-  context: ActionContext,
-  element: ElementRef,
-): Promise<ResolvedElement> {
-  return { ...element, objectId: await objectIdOf(context, element) };
+/** Returns the ID for calling functions on the element. */
+export async function objectIdOf(context: ActionContext, element: ElementRef): Promise<string> {
+  return (await resolveElement(context, element)).objectId;
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+import type { ClickableElement } from '../snapshot/clickable-parts.ts';
 
 type Commands = ProtocolMapping.Commands;
 /** Name of a DevTools command, such as "Page.navigate". */
@@ -14,6 +15,8 @@ export interface PageTab {
    * replaces the map, and each navigation clears it.
    */
   refs: ReadonlyMap<string, number>;
+  /** The clickable element around each node of the latest snapshot, by node ID. */
+  clickableParts?: ReadonlyMap<number, ClickableElement>;
   /** The latest list of tables for the agent. Only the actions on tables use it. */
   listedTables?: ListedTables;
 }

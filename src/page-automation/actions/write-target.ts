@@ -1,6 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { isText } from '../../common/records.ts';
+import { accessibleNameOf, textOf as textOfValue } from '../accessible-name.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { SECRET_FIELDS } from '../secrets/secret-fields.ts';
 import {
@@ -119,7 +120,13 @@ export async function inspectWriteTarget(
   const mode = submitMode(action, values);
   const { loaderId } = await currentDocument(context);
   const { role, name } = accessibleNameIn(nodes);
-  const elementFacts = await inspectElementOf(context, element, mode, name);
+  // A click on one of several texts is a click on all of them, as in a button.
+  const around = element.isText ? tab.clickableParts?.get(element.node) : undefined;
+  const whole =
+    around && !around.hasControls
+      ? await resolveElement(context, { ref: element.ref, node: around.id })
+      : element;
+  const elementFacts = await inspectElementOf(context, whole, mode, name);
   return {
     element,
     ...(!isKey && { ref: element.ref }),
@@ -245,7 +252,9 @@ function accessibleNameIn(
   nodes: readonly Protocol.Accessibility.AXNode[],
 ): Pick<WriteTarget, 'role' | 'name'> {
   const node = nodes.find(({ ignored }) => !ignored) ?? nodes[0];
-  return { role: textOf(node?.role?.value), name: textOf(node?.name?.value) };
+  // The title of an icon is its description.
+  const name = node && (accessibleNameOf(node) || textOfValue(node.description));
+  return { role: textOf(node?.role?.value), name: textOf(name) };
 }
 
 function textOf(value: unknown): string {

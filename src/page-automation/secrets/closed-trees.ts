@@ -3,12 +3,22 @@ import { isNodeGone } from '../actions/elements.ts';
 import { isolatedWorld } from '../actions/isolated-world.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 
+export type CapturedDom = Protocol.DOMSnapshot.CaptureSnapshotResponse;
+
+/** Returns all nodes of the page, also those that its scripts cannot access. */
+export function captureDom(context: ActionContext): Promise<CapturedDom> {
+  return sendCommand(context, 'DOMSnapshot.captureSnapshot', {
+    computedStyles: ['cursor', 'pointer-events'],
+  });
+}
+
 /**
  * Calls a function in the page with the nodes in all closed components, which it could not find by
  * itself.
  */
 export async function callWithClosedTrees(
   context: ActionContext,
+  dom: CapturedDom,
   call: Protocol.Runtime.CallFunctionOnRequest,
 ): Promise<Protocol.Runtime.CallFunctionOnResponse> {
   const executionContextId = await isolatedWorld(context);
@@ -21,7 +31,7 @@ export async function callWithClosedTrees(
   const ignoreGone = (error: unknown) => {
     if (!isNodeGone(error)) throw error;
   };
-  const nodes = await closedTreesOf(context);
+  const nodes = closedTreesOf(dom);
   const trees = await Promise.all(nodes.map((node) => resolve(node).catch(ignoreGone)));
   return sendCommand(context, 'Runtime.callFunctionOn', {
     ...call,
@@ -31,9 +41,7 @@ export async function callWithClosedTrees(
 }
 
 /** Returns the node IDs of the trees. */
-async function closedTreesOf(context: ActionContext): Promise<readonly number[]> {
-  const options = { computedStyles: [] };
-  const { documents, strings } = await sendCommand(context, 'DOMSnapshot.captureSnapshot', options);
+function closedTreesOf({ documents, strings }: CapturedDom): readonly number[] {
   return documents.flatMap(({ nodes: { shadowRootType, backendNodeId } }) =>
     (shadowRootType?.index ?? []).flatMap((node, place) => {
       const type = strings[shadowRootType?.value[place] ?? -1];

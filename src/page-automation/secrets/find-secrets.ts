@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
-import { callWithClosedTrees } from './closed-trees.ts';
+import { type CapturedDom, callWithClosedTrees } from './closed-trees.ts';
 import { READABLE_DOCUMENT } from './readable-document.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
@@ -28,8 +28,11 @@ const FIND_SECRETS = pageFunction(
  * Finds the secrets of a page. Returns undefined if the page does not answer as expected. One
  * command for each field would take seconds on a page with thousands of them.
  */
-export async function findSecrets(context: ActionContext): Promise<PageSecrets | undefined> {
-  const { result } = await callWithClosedTrees(context, {
+export async function findSecrets(
+  context: ActionContext,
+  dom: CapturedDom,
+): Promise<PageSecrets | undefined> {
+  const { result } = await callWithClosedTrees(context, dom, {
     functionDeclaration: FIND_SECRETS,
     // Unlike plain data, this includes the node IDs of elements.
     serializationOptions: {

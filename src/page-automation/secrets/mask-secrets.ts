@@ -2,7 +2,7 @@ import { evaluate } from '../actions/evaluate.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { callWithClosedTrees } from './closed-trees.ts';
+import { callWithClosedTrees, captureDom } from './closed-trees.ts';
 import { READABLE_DOCUMENT } from './readable-document.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 
@@ -18,7 +18,9 @@ export async function withMaskedSecrets<Picture>(
   context: ActionContext,
   take: () => Promise<Picture>,
 ): Promise<Picture> {
-  const masked = await callWithClosedTrees(context, { functionDeclaration: MASK_SECRETS });
+  const masked = await callWithClosedTrees(context, await captureDom(context), {
+    functionDeclaration: MASK_SECRETS,
+  });
   if (masked.exceptionDetails) {
     throw new AgentBrowserError(
       'unavailable',

@@ -1,6 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import { isOneOf } from '../../common/records.ts';
+import { accessibleNameOf, READABLE, textOf } from '../accessible-name.ts';
 import type { PageSecrets } from '../secrets/find-secrets.ts';
+import type { ClickableElement } from './clickable-parts.ts';
 
 /** Outline of a page for the agent. */
 export interface FormattedSnapshot {
@@ -36,12 +38,21 @@ const MAX_INDENT = 200;
 
 type Node = Protocol.Accessibility.AXNode;
 
-interface OutlineStep {
+/** An element or text with a line of its own. */
+interface ListedElement {
   readonly node: Node;
+  readonly role: string;
+  readonly name: string;
+  readonly value: string;
+  /** Undefined for plain texts. */
+  readonly ref: string | undefined;
+  /** Node ID of what the ref stands for. */
+  readonly id: number | undefined;
   readonly depth: number;
-  /** Name of the nearest listed ancestor. */
-  readonly parentName: string;
   readonly inScope: boolean;
+  /** The clickable element that this one is, or belongs to. */
+  readonly clickable: ClickableElement | undefined;
+  readonly note: string;
 }
 
 export interface OutlineOptions {
@@ -50,6 +61,8 @@ export interface OutlineOptions {
   /** Added to the line of each frame whose content is not listed. */
   readonly frameNote: string;
   readonly secrets: PageSecrets;
+  /** The clickable element around each node inside, by node ID. */
+  readonly clickableParts: ReadonlyMap<number, ClickableElement>;
 }
 
 const MASK = '••••••';
@@ -62,67 +75,77 @@ const LABELED_CONTAINERS = ['alertdialog', 'dialog', 'form', 'group', 'main', 'r
  */
 export function formatAgentSnapshot(
   nodes: readonly Node[],
-  { scope, frameNote, secrets }: OutlineOptions,
+  { scope, frameNote, secrets, clickableParts }: OutlineOptions,
 ): FormattedSnapshot {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const hideSecrets = createSecretFilter(byId, secrets);
+  const isSecret = (node: Node) => secrets.fields.has(Number(node.backendDOMNodeId));
   const roots = nodes.filter(({ frameId }) => frameId);
   const rootByDocument = new Map(roots.map((node) => [node.backendDOMNodeId, node]));
-  const visited = new Set<Node>();
   const refs = new Map<string, number>();
-  const lines: string[] = [];
-  let found = scope === undefined;
-  let scopeDepth = 0;
 
-  // Recursion would overflow the stack on a deeply nested page.
-  const [root] = byId.values();
-  const steps: OutlineStep[] = root
-    ? [{ node: root, depth: 0, parentName: '', inScope: found }]
-    : [];
-  for (let step = steps.pop(); step; step = steps.pop()) {
-    const { node } = step;
-    if (visited.has(node)) continue;
-    visited.add(node);
-    const isSecret = secrets.fields.has(Number(node.backendDOMNodeId));
+  /** Returns the root of what a frame shows, or undefined if the agent must not read it. */
+  function contentOf(node: Node): Node | undefined {
     const document = secrets.frames.get(Number(node.backendDOMNodeId));
-    /** The root of what a frame shows. */
-    const framed = document && rootByDocument.get(document);
-    let { depth, parentName, inScope } = step;
-    const role = roleOf(node);
-    const name = isNeverListed(node, role) ? undefined : hideSecrets(node, textOf(node.name));
-    if (name !== undefined && !isSkipped(role, name, parentName)) {
-      const id = role === 'StaticText' ? undefined : node.backendDOMNodeId;
-      const ref = typeof id === 'number' ? `e${refs.size + 1}` : undefined;
-      if (ref && typeof id === 'number') refs.set(ref, id);
-      if (!found && id === scope) {
-        found = true;
-        inScope = true;
-        scopeDepth = depth;
-      }
-      if (inScope) {
-        const given = textOf(node.value);
-        const value = isSecret && given !== '' ? MASK : hideSecrets(node, given);
-        const element = { node, role, name, value, ref };
-        const line = role === 'StaticText' ? textLine(name) : elementLine(element);
-        const note = role === 'Iframe' && !framed ? ` (${frameNote})` : '';
-        lines.push('  '.repeat(Math.min(depth - scopeDepth, MAX_INDENT)) + line + note);
-      }
-      depth += 1;
-      parentName = name;
+    return document === undefined ? undefined : rootByDocument.get(document);
+  }
+
+  /** Returns undefined for a node without a line. `parent` is its nearest listed ancestor. */
+  function describe(node: Node, parent: ListedElement | undefined): ListedElement | undefined {
+    const clickable = clickableParts.get(Number(node.backendDOMNodeId));
+    // A parent in the same element already has a ref.
+    const isOwn = clickable !== undefined && clickable !== parent?.clickable;
+    const needsRef = isOwn && isOnlyClickable(node, clickable);
+    const role = needsRef ? 'clickable' : roleOf(node);
+    if (isNeverListed(node, role)) return undefined;
+    // The title of an icon is its description.
+    const label = accessibleNameOf(node) || (needsRef ? textOf(node.description) : '');
+    const name = hideSecrets(node, label);
+    if (isSkipped(role, name, parent?.name)) return undefined;
+    const value = textOf(node.value);
+    const id = role === 'StaticText' ? undefined : node.backendDOMNodeId;
+    return {
+      node,
+      role,
+      name,
+      value: isSecret(node) && value !== '' ? MASK : hideSecrets(node, value),
+      ref: id === undefined ? undefined : `e${refs.size + 1}`,
+      id,
+      depth: parent ? parent.depth + 1 : 0,
+      inScope: scope === undefined || id === scope || parent?.inScope === true,
+      clickable,
+      note: role === 'Iframe' && !contentOf(node) ? ` (${frameNote})` : '',
+    };
+  }
+
+  const elements: ListedElement[] = [];
+  const visited = new Set<Node>();
+  const [root] = byId.values();
+  // Recursion would overflow the stack on a deeply nested page.
+  const steps: [node: Node | undefined, parent: ListedElement | undefined][] = [[root, undefined]];
+  for (let step = steps.pop(); step; step = steps.pop()) {
+    const [node, parent] = step;
+    if (!node || visited.has(node)) continue;
+    visited.add(node);
+    const element = describe(node, parent);
+    if (element) {
+      elements.push(element);
+      if (element.ref && element.id !== undefined) refs.set(element.ref, element.id);
     }
-    if (framed) steps.push({ node: framed, depth, parentName: '', inScope });
+    steps.push([contentOf(node), element ?? parent]);
     // The text of a field is also a child of it.
-    const { childIds = [] } = isSecret ? {} : node;
-    for (const childId of childIds.toReversed()) {
-      const child = byId.get(childId);
-      if (child) steps.push({ node: child, depth, parentName, inScope });
-    }
+    const { childIds = [] } = isSecret(node) ? {} : node;
+    for (const id of childIds.toReversed()) steps.push([byId.get(id), element ?? parent]);
   }
-  if (lines.length === 0) {
-    const what = scope === undefined ? 'the page' : 'this element';
-    lines.push(textLine(`(${what} has no readable content)`));
-  }
-  return { text: lines.join('\n'), refs, found };
+
+  const shown = elements.filter(({ inScope }) => inScope);
+  const lines = shown.map((element) => lineOf(element, element.depth - (shown[0]?.depth ?? 0)));
+  const what = scope === undefined ? 'the page' : 'this element';
+  return {
+    text: lines.join('\n') || `- text: "(${what} has no readable content)"`,
+    refs,
+    found: scope === undefined || shown.length > 0,
+  };
 }
 
 /**
@@ -153,7 +176,7 @@ function createSecretFilter(byId: ReadonlyMap<string, Node>, { fields, texts }: 
 
 /** Returns the role. An editable container is a text box. */
 function roleOf({ role, properties }: Node): string {
-  const word = primitiveTextOf(role);
+  const word = textOf(role);
   if (!TRANSPARENT_ROLES.includes(word)) return word;
   // Elements inside an editor are editable, too, but not focusable.
   return propertyOf(properties, 'editable') && propertyOf(properties, 'focusable') === true
@@ -169,31 +192,32 @@ function isNeverListed({ ignored }: Node, role: string): boolean {
  * Skips elements without content, and texts that only repeat the name of their parent, as in a
  * button.
  */
-function isSkipped(role: string, name: string, parentName: string): boolean {
+function isSkipped(role: string, name: string, parentName = ''): boolean {
   if (role === 'StaticText') return name === '' || name === parentName;
   return name === '' && TRANSPARENT_ROLES.includes(role);
 }
 
-function textLine(text: string): string {
-  return `- text: ${JSON.stringify(text)}`;
+/** Returns true for texts, icons and labeled elements, which are no controls for the browser. */
+function isOnlyClickable(node: Node, clickable: ClickableElement): boolean {
+  const role = roleOf(node);
+  if (role === 'StaticText') return READABLE.test(textOf(node.name));
+  if (clickable.id !== node.backendDOMNodeId || !TRANSPARENT_ROLES.includes(role)) return false;
+  if (clickable.hasControls) return false;
+  // An image inside has a line with a ref.
+  const isIcon = clickable.hasHand && clickable.texts === 0 && !clickable.hasImage;
+  return isIcon || textOf(node.name) !== '' || textOf(node.description) !== '';
 }
 
-interface ListedElement {
-  readonly node: Node;
-  readonly role: string;
-  readonly name: string;
-  readonly value: string;
-  readonly ref: string | undefined;
-}
-
-function elementLine({ node, role, name, value, ref }: ListedElement): string {
+function lineOf({ node, role, name, value, ref, note }: ListedElement, depth: number): string {
+  const indent = '  '.repeat(Math.min(depth, MAX_INDENT));
+  if (role === 'StaticText') return `${indent}- text: ${JSON.stringify(name)}`;
   const parts = [
-    `- ${role || 'unknown'}`,
+    `${indent}- ${role || 'unknown'}`,
     ...(name ? [JSON.stringify(name)] : []),
     ...statesOf(node.properties),
     ...(ref ? [`[ref=${ref}]`] : []),
   ];
-  return parts.join(' ') + (value && value !== name ? `: ${JSON.stringify(value)}` : '');
+  return parts.join(' ') + (value && value !== name ? `: ${JSON.stringify(value)}` : '') + note;
 }
 
 /** Returns states such as "[level=2]", "[checked]" or "[checked=mixed]". */
@@ -211,15 +235,4 @@ function statesOf(properties: Node['properties'] = []): readonly string[] {
 
 function propertyOf(properties: Node['properties'], name: string): unknown {
   return properties?.find((property) => property.name === name)?.value.value;
-}
-
-function primitiveTextOf(wrapped: Protocol.Accessibility.AXValue | undefined): string {
-  const value: unknown = wrapped?.value;
-  if (typeof value === 'string') return value;
-  return typeof value === 'number' || typeof value === 'boolean' ? String(value) : '';
-}
-
-/** Returns the text with single spaces. */
-function textOf(wrapped: Protocol.Accessibility.AXValue | undefined): string {
-  return primitiveTextOf(wrapped).replace(/\s+/g, ' ').trim();
 }

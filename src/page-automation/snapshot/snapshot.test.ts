@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { inspectWriteTarget, keywordNamesOf } from '../actions/write-target.ts';
 import { createTestPages, type TestPage } from '../test-pages.ts';
 import { paginateSnapshot } from './pagination.ts';
 import { AGENT_SNAPSHOT_ACTIONS, type SnapshotResult } from './snapshot.ts';
@@ -17,7 +18,8 @@ test('reads a page as an outline of its texts and controls', async () => {
     <label><input type="checkbox" checked> Gift</label>
     <div role="checkbox" aria-checked="mixed" aria-label="Some" tabindex="0"></div>
     <button disabled>OK</button><i hidden>nothing</i>
-    <input aria-label="City" value="Bern" required><input aria-label="Same" value="Same">`);
+    <input aria-label="City" value="Bern" required><input aria-label="Same" value="Same">
+    <label for="mail" hidden></label><input id="mail" placeholder="Email">`);
   const { url, title: _, ...result } = await page.run(snapshot);
   assert.match(url, /^http:/);
   assert.deepEqual(result, {
@@ -35,13 +37,73 @@ test('reads a page as an outline of its texts and controls', async () => {
       '- textbox "City" [required] [ref=e10]: "Bern"',
       '  - text: "Bern"',
       '- textbox "Same" [ref=e11]',
+      '- textbox "Email" [ref=e12]',
     ].join('\n'),
     part: 1,
     parts: 1,
   });
-  assert.equal(page.tab.refs.size, 11);
+  assert.equal(page.tab.refs.size, 12);
   await page.show('');
   assert.equal((await page.run(snapshot)).snapshot, '- text: "(the page has no readable content)"');
+});
+
+test('lists what reacts to clicks, though it is neither a link nor a button', async () => {
+  const page = await pages.open(`<style>.hand, i::before { cursor: pointer }
+      i::before { content: ""; float: left; padding: 9px }</style>
+    <table><tr class=hand><td>Tea<td><a>Edit</a> <span onclick="">Delete</span></table>
+    <div class=hand>Orders <input type=hidden><i class=hand onclick=""></i></div>
+    <div class=hand><b>Accept</b> <b>Refuse</b> <del>9</del></div>
+    <i onclick="" title=Star>\ue640</i> <div class=hand aria-label=Close>x</div>
+    <button class=hand><b>Buy</b> <i style="display: contents">now</i></button> <button title=Print>\ue641</button>
+    <label>Name <input></label>
+    <div onclick=""><div>Some</div> <div>news</div></div>
+    <span class=hand style="pointer-events: none">Next</span>`);
+  const { snapshot: text } = await page.run(snapshot);
+  assert.equal(
+    text,
+    [
+      '- LayoutTable [ref=e1]',
+      '  - LayoutTableRow [ref=e2]',
+      '    - LayoutTableCell "Tea" [ref=e3]',
+      '    - LayoutTableCell "Edit Delete" [ref=e4]',
+      '      - clickable "Edit" [ref=e5]',
+      '      - clickable "Delete" [ref=e6]',
+      '- clickable "Orders" [ref=e7]',
+      '- clickable [ref=e8]',
+      '- clickable "Accept" [ref=e9]',
+      '- clickable "Refuse" [ref=e10]',
+      '- deletion [ref=e11]',
+      '  - text: "9"',
+      '- clickable "Star" [ref=e12]',
+      '  - text: "\ue640"',
+      '- clickable "Close" [ref=e13]',
+      '  - text: "x"',
+      '- button "Buy now" [ref=e14]',
+      '  - text: "Buy"',
+      '  - text: "now"',
+      '- button "Print" [ref=e15]',
+      '  - text: "\ue641"',
+      '- LabelText [ref=e16]',
+      '  - text: "Name"',
+      '  - textbox "Name" [ref=e17]',
+      '- text: "Some"',
+      '- text: "news"',
+      '- text: "Next"',
+    ].join('\n'),
+  );
+});
+
+test('describes all texts of an element to the user if a click on one is a click on all', async () => {
+  const page = await pages.open(`<style>div { cursor: pointer }</style>
+    <div><b>Pay</b> <i>9 €</i></div><div><i>Contract</i> <b onclick="">Delete</b></div>`);
+  const { snapshot: text } = await page.run(snapshot);
+  const namesOf = async (label: string) => {
+    const values = { ref: new RegExp(`"${label}" \\[ref=(.*)\\]`).exec(text)?.[1] };
+    const target = await page.run((context) => inspectWriteTarget(context, 'click', values));
+    return keywordNamesOf('click', values, target);
+  };
+  assert.deepEqual(await namesOf('9 €'), ['9 €', 'Pay 9 €']);
+  assert.deepEqual(await namesOf('Contract'), ['Contract']);
 });
 
 test('lists editors, also empty ones', async () => {

@@ -5,7 +5,9 @@ import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
+import { captureDom } from '../secrets/closed-trees.ts';
 import { findSecrets } from '../secrets/find-secrets.ts';
+import { findClickableParts } from './clickable-parts.ts';
 import { type FormattedSnapshot, formatAgentSnapshot } from './outline.ts';
 import {
   formatSnapshotCursor,
@@ -84,7 +86,8 @@ export async function readOutline(
     ? 'take a screenshot and click by coordinates'
     : 'call browser_look to see it';
   const frameNote = `content not listed: ${advice}`;
-  return formatAgentSnapshot(read.nodes, { scope, frameNote, secrets: read.secrets });
+  context.tab.clickableParts = read.clickableParts;
+  return formatAgentSnapshot(read.nodes, { ...read, scope, frameNote });
 }
 
 /** Returns undefined if another page has replaced this one meanwhile. */
@@ -94,15 +97,20 @@ async function readNodes(context: ActionContext) {
   const readFrame = (frameId: string) =>
     // The page may have removed the frame meanwhile.
     sendCommand(context, 'Accessibility.getFullAXTree', { frameId }).catch(() => ({ nodes: [] }));
-  const trees = await Promise.all([
-    sendCommand(context, 'Accessibility.getFullAXTree'),
-    ...framesIn(frameTree).map(readFrame),
+  // The browser answers in this order, so the capture contains the secrets of all trees.
+  const [trees, dom] = await Promise.all([
+    Promise.all([
+      sendCommand(context, 'Accessibility.getFullAXTree'),
+      ...framesIn(frameTree).map(readFrame),
+    ]),
+    captureDom(context),
   ]);
-  const secrets = await findSecrets(context);
+  const secrets = await findSecrets(context, dom);
   // The secrets of the next page say nothing about the texts of this one.
   const { loaderId } = await currentDocument(context);
   if (!secrets || loaderId !== frameTree.frame.loaderId) return undefined;
-  return { nodes: trees.flatMap(({ nodes }) => nodes), secrets };
+  const nodes = trees.flatMap((tree) => tree.nodes);
+  return { nodes, secrets, clickableParts: findClickableParts(dom) };
 }
 
 /** Returns the IDs of all frames in a page, also nested ones. */

@@ -1,6 +1,11 @@
 import { isRecord, isText } from '../../common/records.ts';
-import { callOnWindow, type ElementRef, functionCall, isNodeGone } from '../actions/elements.ts';
-import { isolatedWorld } from '../actions/isolated-world.ts';
+import {
+  callOnWindow,
+  type ElementRef,
+  functionCall,
+  isNodeGone,
+  resolveElement,
+} from '../actions/elements.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import { type ActionContext, type CommandResult, sendCommand } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
@@ -40,24 +45,19 @@ export async function scanPageTables(
 /** Scans the table that contains the element, or that the element contains. */
 export async function scanElementTable(
   context: ActionContext,
-  { ref, node }: ElementRef,
+  element: ElementRef,
   request: ScanRequest,
 ): Promise<Readonly<Record<string, unknown>>> {
-  const { signal } = context;
   const goneError = () =>
     new AgentBrowserError(
       'stale-ref',
-      `element ${ref} is no longer on the page. Call browser_snapshot or browser_list_tables and use a ref from it.`,
+      `element ${element.ref} is no longer on the page. Call browser_snapshot or browser_list_tables and use a ref from it.`,
     );
   const rethrow = (error: unknown): never => {
-    if (error instanceof AgentBrowserError || signal.aborted) throw error;
-    throw isNodeGone(error) ? goneError() : error;
+    const isStale = error instanceof AgentBrowserError && error.code === 'stale-ref';
+    throw isStale || isNodeGone(error) ? goneError() : error;
   };
-  const executionContextId = await isolatedWorld(context);
-  const resolve = { backendNodeId: node, executionContextId };
-  const { object } = await sendCommand(context, 'DOM.resolveNode', resolve).catch(rethrow);
-  const { objectId } = object;
-  if (objectId === undefined) throw goneError();
+  const { objectId } = await resolveElement(context, element).catch(rethrow);
   const call = { objectId, ...functionCall(TABLE_PAGE_FUNCTION, [{ ...LIMITS, ...request }]) };
   const scanned = resultIn(
     await sendCommand(context, 'Runtime.callFunctionOn', call).catch(rethrow),

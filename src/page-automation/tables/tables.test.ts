@@ -165,7 +165,9 @@ test('reads the table around an element, or else the one inside it', async () =>
   const refOf = (what: string) =>
     new RegExp(`${what}.*\\[ref=(e\\d+)\\]`).exec(snapshot)?.[1] ?? snapshot;
   const [cell, second, heading] = ['Cell "1"', 'region "Second"', 'heading'].map(refOf);
-  assert.deepEqual((await page.run(readTable, { ref: cell })).rows[0]?.cells, ['1']);
+  const text = await page.refTo('document.querySelector("td").firstChild');
+  for (const ref of [cell, text])
+    assert.deepEqual((await page.run(readTable, { ref })).rows[0]?.cells, ['1']);
   assert.equal((await page.run(readTable, { ref: second })).name, 'B');
   await assert.rejects(page.run(readTable, { ref: heading }), {
     code: 'bad-request',

@@ -12,7 +12,10 @@ interface Point {
  * Until `end` is called, mouse events reach only this element. A page can move its elements at any
  * moment, also between the last check and the click. `end` returns true if the element was clicked.
  */
-export function aimClick(this: Element, controls: string) {
+export function aimClick(
+  this: Element,
+  { controls, isText }: { readonly controls: string; readonly isText: boolean },
+) {
   const MAX_LINES = 20;
   const TIMEOUT_MS = 20_000;
   const NEXT_CLICK_TIMEOUT_MS = 2000;
@@ -77,6 +80,8 @@ export function aimClick(this: Element, controls: string) {
   const reaches = ({ x, y }: Point): boolean => {
     if (this.closest('button, input, select, textarea')?.matches(':disabled')) return false;
     const topElement = root.elementFromPoint(x, y);
+    // Elements inside can be other controls, such as the cross of a tab.
+    if (isText) return topElement === this;
     for (let part: Element | null | undefined = topElement; part; part = shownParentOf(part))
       if (part === this) return true;
     if (!topElement) return false;

@@ -31,8 +31,9 @@ export function inspectElement(
   function labelOf(control: Element | null | undefined): string {
     if (!control) return '';
     const { ariaLabel, textContent } = control;
-    const text = control.matches('input') ? propertiesOf(control).value : textContent;
-    return (ariaLabel || text || '').slice(0, 2000);
+    const { value, title } = propertiesOf(control);
+    const text = control.matches('input') ? value : textContent;
+    return (ariaLabel || text?.trim() || title || '').slice(0, 2000);
   }
 
   const BUTTONS = 'button, input:is([type=submit i], [type=image i], [type=button i])';
