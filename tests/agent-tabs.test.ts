@@ -35,7 +35,8 @@ test('lets the agent work with web pages next to the user', async (t) => {
   }
   const FORM = { url: 'http://shop.test/form', title: 'Say hello' };
 
-  // Comes first, because the user sees this page until they ask something.
+  // Must run before the user asks something. The app then shows another page, and would close the
+  // message of this one by itself.
   await t.test('waits for the pages that a click opens in a frame', async () => {
     await open('http://shop.test/frame');
     await act('click', { ref: await refOf('link', 'Save') });

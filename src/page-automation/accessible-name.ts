@@ -14,6 +14,11 @@ export function accessibleNameOf({ name }: Protocol.Accessibility.AXNode): strin
   return others.find((text) => READABLE.test(text)) ?? own;
 }
 
+/** Returns the name, or else the description. The title of an icon is its description. */
+export function nameOrTitleOf(node: Protocol.Accessibility.AXNode): string {
+  return accessibleNameOf(node) || textOf(node.description);
+}
+
 /** Returns the text with single spaces, or "" if the value is not plain. */
 export function textOf(wrapped: Protocol.Accessibility.AXValue | undefined): string {
   const value: unknown = wrapped?.value;

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { BRAND_SHORT_NAME } from '../../common/brand.ts';
 import { isText } from '../../common/records.ts';
-import { accessibleNameOf, textOf as textOfValue } from '../accessible-name.ts';
+import { nameOrTitleOf } from '../accessible-name.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
 import { SECRET_FIELDS } from '../secrets/secret-fields.ts';
 import {
@@ -252,9 +252,7 @@ function accessibleNameIn(
   nodes: readonly Protocol.Accessibility.AXNode[],
 ): Pick<WriteTarget, 'role' | 'name'> {
   const node = nodes.find(({ ignored }) => !ignored) ?? nodes[0];
-  // The title of an icon is its description.
-  const name = node && (accessibleNameOf(node) || textOfValue(node.description));
-  return { role: textOf(node?.role?.value), name: textOf(name) };
+  return { role: textOf(node?.role?.value), name: textOf(node && nameOrTitleOf(node)) };
 }
 
 function textOf(value: unknown): string {

@@ -2,15 +2,7 @@ import type { Protocol } from 'devtools-protocol';
 import { isNodeGone } from '../actions/elements.ts';
 import { isolatedWorld } from '../actions/isolated-world.ts';
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
-
-export type CapturedDom = Protocol.DOMSnapshot.CaptureSnapshotResponse;
-
-/** Returns all nodes of the page, also those that its scripts cannot access. */
-export function captureDom(context: ActionContext): Promise<CapturedDom> {
-  return sendCommand(context, 'DOMSnapshot.captureSnapshot', {
-    computedStyles: ['cursor', 'pointer-events'],
-  });
-}
+import type { CapturedDom } from '../capture-dom.ts';
 
 /**
  * Calls a function in the page with the nodes in all closed components, which it could not find by

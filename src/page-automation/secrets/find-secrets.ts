@@ -1,7 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
-import { type CapturedDom, callWithClosedTrees } from './closed-trees.ts';
+import type { CapturedDom } from '../capture-dom.ts';
+import { callWithClosedTrees } from './closed-trees.ts';
 import { READABLE_DOCUMENT } from './readable-document.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 

@@ -2,7 +2,8 @@ import { evaluate } from '../actions/evaluate.ts';
 import { pageFunction } from '../actions/page-function.ts';
 import type { ActionContext } from '../actions/page-host.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { callWithClosedTrees, captureDom } from './closed-trees.ts';
+import { captureDom } from '../capture-dom.ts';
+import { callWithClosedTrees } from './closed-trees.ts';
 import { READABLE_DOCUMENT } from './readable-document.ts';
 import { SECRET_FIELDS } from './secret-fields.ts';
 

@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { READABLE } from '../accessible-name.ts';
-import type { CapturedDom } from '../secrets/closed-trees.ts';
+import { CAPTURED_STYLES, type CapturedDom } from '../capture-dom.ts';
 
 /** An element that reacts to clicks. It may be neither a link nor a button for the browser. */
 export interface ClickableElement {
@@ -38,8 +38,10 @@ function clickablePartsIn(
   const { parentIndex = [], nodeName = [], nodeValue = [], backendNodeId = [] } = nodes;
   const textAt = (index = -1) => strings[index] ?? '';
   const tagOf = (node: number) => textAt(nodeName[node]);
-  const withStyle = (index: number, value: string) =>
-    layout.nodeIndex.filter((_, place) => textAt(layout.styles[place]?.[index]) === value);
+  const withStyle = (name: (typeof CAPTURED_STYLES)[number], value: string) => {
+    const index = CAPTURED_STYLES.indexOf(name);
+    return layout.nodeIndex.filter((_, place) => textAt(layout.styles[place]?.[index]) === value);
+  };
 
   const rendered = new Set(layout.nodeIndex);
   /** Returns the nearest element with a box. Slots of components, for example, have none. */
@@ -49,9 +51,9 @@ function clickablePartsIn(
     return parent;
   };
   // Style sheets disable many links this way.
-  const inert = new Set(withStyle(1, 'none'));
+  const inert = new Set(withStyle('pointer-events', 'none'));
   const listening = new Set(nodes.isClickable?.index.filter((node) => !inert.has(node)));
-  const hands = new Set(withStyle(0, 'pointer').filter((node) => !inert.has(node)));
+  const hands = new Set(withStyle('cursor', 'pointer').filter((node) => !inert.has(node)));
   const isClickable = (node: number) =>
     listening.has(node) ||
     (hands.has(node) && !hands.has(parentOf(node))) ||

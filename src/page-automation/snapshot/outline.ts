@@ -1,6 +1,6 @@
 import type { Protocol } from 'devtools-protocol';
 import { isOneOf } from '../../common/records.ts';
-import { accessibleNameOf, READABLE, textOf } from '../accessible-name.ts';
+import { accessibleNameOf, nameOrTitleOf, READABLE, textOf } from '../accessible-name.ts';
 import type { PageSecrets } from '../secrets/find-secrets.ts';
 import type { ClickableElement } from './clickable-parts.ts';
 
@@ -98,9 +98,7 @@ export function formatAgentSnapshot(
     const needsRef = isOwn && isOnlyClickable(node, clickable);
     const role = needsRef ? 'clickable' : roleOf(node);
     if (isNeverListed(node, role)) return undefined;
-    // The title of an icon is its description.
-    const label = accessibleNameOf(node) || (needsRef ? textOf(node.description) : '');
-    const name = hideSecrets(node, label);
+    const name = hideSecrets(node, needsRef ? nameOrTitleOf(node) : accessibleNameOf(node));
     if (isSkipped(role, name, parent?.name)) return undefined;
     const value = textOf(node.value);
     const id = role === 'StaticText' ? undefined : node.backendDOMNodeId;

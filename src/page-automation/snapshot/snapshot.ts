@@ -5,7 +5,7 @@ import type { ActionArguments, PageInfo, PageTab } from '../actions/page-host.ts
 import { type ActionContext, sendCommand } from '../actions/page-host.ts';
 import { badRequest } from '../actions/refusals.ts';
 import { AgentBrowserError } from '../agent-browser-error.ts';
-import { captureDom } from '../secrets/closed-trees.ts';
+import { captureDom } from '../capture-dom.ts';
 import { findSecrets } from '../secrets/find-secrets.ts';
 import { findClickableParts } from './clickable-parts.ts';
 import { type FormattedSnapshot, formatAgentSnapshot } from './outline.ts';
